@@ -1,0 +1,100 @@
+// Packed panels: the operands of a product in the order in which the kernels read them.
+//
+// A panel is cut into slices of `width` lines, a line being a row of op(A) or a column of op(B), and runs
+// along the steps of the inner dimension, filled up with zeros to a multiple of `granule`. A slice holds
+// one step after the other, or pairs of them: then a line's two numbers stand side by side (`unit` 2).
+#pragma once
+
+#include "common/zqr.h"
+
+namespace zqr {
+
+// The register tile that a kernel set computes at a time, and its granule.
+template <class T, bool wqe> struct GemmTile {
+    static constexpr int rows = 16 / sizeof(Real<T>);
+    static constexpr int columns = wqe && !is_complex<T> ? 4 : 2;
+    static constexpr int granule = columns;
+    static constexpr int unit = wqe || is_complex<T> ? 1 : 2;
+};
+
+enum class Op { plain, transposed, conjugated };
+
+// How a step's numbers are stored.
+enum class Form {
+    plain,
+    split,   // the real parts of all lines, then their imaginary parts
+    doubled  // every real number two times; a slice is then twice as long
+};
+
+template <Form form, int width, class T> ZQR_INLINE void put(T* step, int place, T t)
+{
+    if constexpr (form == Form::plain) step[place] = t;
+    else if constexpr (form == Form::split) {
+        auto parts = (Real<T>*)step;
+        parts[place] = t.re;
+        parts[width + place] = t.im;
+    } else if constexpr (is_complex<T>) {
+        step[2 * place] = {t.re, t.re};
+        step[2 * place + 1] = {t.im, t.im};
+    } else step[2 * place] = step[2 * place + 1] = t;
+}
+
+// Packs `slices` neighbouring slices, each of `lines` lines. `across`: neighbours in memory belong to one
+// step, not to one line.
+template <int width, int slices, int unit, Form form, bool across, class T, class Value>
+ZQR_INLINE void pack_slices(int lines, int k, int padded, const T* src, int ld, T* dst, int stride, Value value)
+{
+    constexpr int size = form == Form::doubled ? 2 : 1;
+    const auto steps = [&](int p, bool whole) __attribute__((always_inline)) {
+#pragma GCC unroll 16
+        for (int s = 0; s < slices; s++)
+#pragma GCC unroll 4
+            for (int i = 0; i < width; i++)
+#pragma GCC unroll 2
+                for (int u = 0; u < unit; u++) {
+                    const int line = s * width + i, step = p + u;
+                    const bool there = whole || (i < lines && step < k);
+                    put<form, width>(dst + s * stride + size * width * p, unit * i + u,
+                                     there ? value(src[across ? line + step * ld : line * ld + step]) : T(0));
+                }
+    };
+    int p = 0;
+    if (lines == width)
+        for (; p + unit <= k; p += unit) steps(p, true);
+    for (; p < padded; p += unit) steps(p, false);
+}
+
+// Packs a panel of n lines; the last slice is `least` wide if that is enough for it.
+template <int width, int least, int unit, int granule, Form form, bool across, class T, class Value>
+void pack(int n, int k, const T* src, int ld, T* dst, int stride, Value value)
+{
+    if (k <= 0) return;
+    const int padded = (k + granule - 1) / granule * granule, line = across ? 1 : ld;
+    constexpr int slices = across ? 64 / (width * sizeof(T)) : 1;  // whole cache lines of the source
+    for (; n >= slices * width; n -= slices * width, src += slices * width * line, dst += slices * stride)
+        pack_slices<width, slices, unit, form, across>(width, k, padded, src, ld, dst, stride, value);
+    for (; n > least; n -= width, src += width * line, dst += stride)
+        pack_slices<width, 1, unit, form, across>(n < width ? n : width, k, padded, src, ld, dst, stride, value);
+    if (n > 0) pack_slices<least, 1, unit, form, across>(n, k, padded, src, ld, dst, stride, value);
+}
+
+// Packs alpha op(A), m rows by k steps.
+template <class T, bool wqe, Op op>
+void pack_a(int m, int k, const T* a, int lda, T* dst, int stride, T alpha)
+{
+    using Tile = GemmTile<T, wqe>;
+    constexpr Form form = is_complex<T> ? Form::split : Form::plain;
+    pack<Tile::rows, Tile::rows, Tile::unit, Tile::granule, form, op == Op::plain>(m, k, a, lda, dst, stride,
+        [=](T t) __attribute__((always_inline)) { return alpha * (op == Op::conjugated ? conj(t) : t); });
+}
+
+// Packs op(B), k steps by n columns.
+template <class T, bool wqe, Op op, Form form = Form::plain>
+void pack_b(int k, int n, const T* b, int ldb, T* dst, int stride)
+{
+    using Tile = GemmTile<T, wqe>;
+    pack<Tile::columns, Tile::columns / 2, Tile::unit, Tile::granule, form, op != Op::plain>(n, k, b, ldb, dst, stride,
+        [](T t) __attribute__((always_inline)) { return op == Op::conjugated ? conj(t) : t; });
+}
+
+} // namespace zqr
