@@ -1,0 +1,83 @@
+// y = alpha x + y
+#include "blas/level1/level1.h"
+
+namespace zqr {
+namespace {
+
+template <class T> void axpy(const int* count, const T* factor, const T* x, const int* xstep, T* y, const int* ystep)
+{
+    const int n = *count, incx = *xstep, incy = *ystep;
+    const T alpha = *factor;
+    if (n < 1 || alpha == 0) return;
+    x = start(x, n, incx);
+    if (sizeof(T) == 8 && incy == 0 && n >= 8) {  // one double takes all: eight partial sums
+        Sums<T> sum = {load1(y)};
+        int i = 2 * add<4>(sum, 0, n / 8 * 4, [&](int k) { return gather(x, incx, 2 * k) * all(alpha); });
+        T s = total(sum);
+        for (; i < n; i++) s += x[i * incx] * alpha;
+        *y = s;
+        return;
+    }
+    y = start(y, n, incy);
+    each(n, incx, y, incy, [&](auto i, auto j) { j.store(y, i.load(x) * all(alpha) + j.load(y)); });
+}
+
+enum Kernel { usual, second };
+
+// What alpha x + y adds up first depends on where x and y lie. `quick` returns when alpha is zero.
+template <class T, bool quick, Kernel kernel>
+void complex_axpy(const int* count, const T* factor, const T* x, const int* xstep, T* y, const int* ystep)
+{
+    const int n = *count, incx = *xstep, incy = *ystep;
+    const T alpha = *factor;
+    if (n < 1 || (quick && alpha == 0)) return;
+    x = start(x, n, incx);
+    if (quick && sizeof(T) == 16 && incy == 0 && n > 1) {  // one number takes all: two partial sums
+        T even = *y, odd = 0;
+        for (int i = 0; i < n - 1; i += 2) even += x[i * incx] * alpha, odd += x[(i + 1) * incx] * alpha;
+        *y = even + odd;
+        if (n % 2) *y += x[(n - 1) * incx] * alpha;
+        return;
+    }
+    y = start(y, n, incy);
+
+    const unsigned past_x = (uintptr_t)x % 16, past_y = (uintptr_t)y % 16;
+    const bool vectors = incx == 1 && incy == 1, by_8 = past_x % 8 == 0 && past_y % 8 == 0;
+    if (vectors && (kernel == second || (by_8 && past_x == past_y)))
+        each(n, 1, y, 1, [&](auto i, auto j) {
+            const Pack<T> a = i.load(x), b = j.load(y);
+            j.store(y, i.whole ? (b + by_re(a, alpha)) + by_im(a, alpha) : a * all(alpha) + b);
+        });
+    else if (vectors && by_8 && past_x)
+        each(n, 1, y, 1, [&](auto i, auto j) {
+            const Pack<T> a = i.load(x);
+            j.store(y, (j.load(y) + by_im(a, alpha)) + by_re(a, alpha));
+        });
+    else if (vectors && by_8 && sizeof(T) == 16) {
+        // The first and the last part of y, which no aligned register covers, get the finished product.
+        const T first = x[0] * alpha + y[0], last = x[n - 1] * alpha + y[n - 1];
+        each(n, 1, y, 1, [&](auto i, auto j) {
+            const Pack<T> a = i.load(x), re = {spread<0>(a.v)}, im = {spread<1>(a.v)};
+            j.store(y, {(j.load(y).v + re.v * all(alpha).v) + im.v * all(T(-alpha.im, alpha.re)).v});
+        });
+        y[0].re = first.re;
+        y[n - 1].im = last.im;
+    } else
+        each(n, incx, y, incy, [&](auto i, auto j) { j.store(y, i.load(x) * all(alpha) + j.load(y)); });
+}
+} // namespace
+
+#define REAL(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_x##l##axpy, axpy<T>)
+ZQR_SD(REAL)
+
+#define COMPLEX(l, T, last)                                                                                    \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##axpy_yfo, complex_axpy<T, true, usual>)                                   \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##axpy_a_yfo, complex_axpy<T, false, usual>)                                 \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##axpy, Entry<complex_axpy<T, true, usual>, complex_axpy<T, true, last>>::call) \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##axpy_a, Entry<complex_axpy<T, false, usual>, complex_axpy<T, false, last>>::call)
+COMPLEX(c, Cx<float>, usual)
+COMPLEX(z, Cx<double>, second)
+ZQR_EXPORT_AS(zqr_blas_r7v_xzaxpy_wqe, complex_axpy<Cx<double>, true, second>)
+ZQR_EXPORT_AS(zqr_blas_r7v_zaxpy_a_wqe, complex_axpy<Cx<double>, false, second>)
+
+} // namespace zqr

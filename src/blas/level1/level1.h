@@ -1,0 +1,91 @@
+// What the vector routines share: where a walk starts, the loop over pairs of elements, sums side by side.
+#pragma once
+
+#include "common/simd.h"
+#include <algorithm>
+#include <utility>
+
+namespace zqr {
+
+// A vector with a negative increment is walked from its far end.
+template <class T> ZQR_INLINE T* start(T* x, int n, int inc) { return inc < 0 ? x - (n - 1) * inc : x; }
+
+// ---- Element by element
+
+// Calls step(i, j) for n pairs of elements in order, i being the row of x and j that of y. With both increments
+// 1, whole registers are taken where y lies on 16 bytes.
+template <class T, class Step> ZQR_INLINE void each(int n, int incx, const T* y, int incy, Step step)
+{
+    constexpr int size = Pack<T>::size;
+    int k = 0;
+    if (incx == 1 && incy == 1) {
+        for (const int head = std::min(n, peel(y)); k < head; k++) step(At<T, false>{k}, At<T, false>{k});
+#pragma GCC unroll 4
+        for (; n - k >= size; k += size) step(At<T, true>{k}, At<T, true>{k});
+    }
+    for (; k < n; k++) step(At<T, false>{k * incx}, At<T, false>{k * incy});
+}
+template <class T, class Step> ZQR_INLINE void each(int n, const T* x, int incx, Step step)
+{
+    each(n, incx, x, incx, [&](auto i, auto) { step(i); });
+}
+
+// The two products in each part of x a, for complex numbers: x * all(a) is by_re(x, a) + by_im(x, a).
+template <class T> ZQR_INLINE Pack<T> by_re(Pack<T> x, T a) { return {x.v * all(T(a.re, a.re)).v}; }
+template <class T> ZQR_INLINE Pack<T> by_im(Pack<T> x, T a)
+{
+    return {exchange<sizeof(T) / 8>(x.v) * all(T(-a.im, a.im)).v};
+}
+
+// ---- Sums
+
+// Four sums side by side, so that no addition waits for the one before it.
+template <class T> using Sums = Pack<T>[4];
+
+constexpr int in_turn(int k) { return k % 4; }
+
+// Adds term(k) for k = from, from + 1 ... in whole blocks below `end` and returns the next k. Number k of a
+// block goes to sum place(k).
+template <int block, class T, class Term, class Place = int (*)(int)>
+ZQR_INLINE int add(Sums<T>& sum, int from, int end, Term term, Place place = in_turn)
+{
+    for (; end - from >= block; from += block) {
+#pragma GCC unroll 16
+        for (int k = 0; k < block; k++) sum[place(k)] += term(from + k);
+    }
+    return from;
+}
+
+// Neighbouring lanes first; join() of the matrix routines takes opposite ones first.
+template <class T> ZQR_INLINE T total(const Sums<T>& sum)
+{
+    Pack<T> s = (sum[0] + sum[1]) + (sum[2] + sum[3]);
+    if (sizeof(T) < 8) s.v += exchange<1>(s.v);
+    s.v += exchange<2>(s.v);
+    return s.first();
+}
+
+template <class T> ZQR_INLINE Pack<T> abs(Pack<T> a)
+{
+    using Bits = decltype(a.v < a.v);
+    return {(decltype(a.v))((Bits)a.v & ~(Bits)all(Real<T>(-0.0)).v)};
+}
+
+// ---- Kernels by processor
+
+extern "C" {
+__attribute__((weak)) int zqr_serv_cpu_detect();
+__attribute__((weak)) int zqr_serv_cpuhasgqa();
+}
+
+// The entry of a complex operation: `second` serves processors of type 4 that have SSE4.1.
+template <auto usual, auto second = usual> struct Entry;
+template <class... Args, void (*usual)(Args...), void (*second)(Args...)> struct Entry<usual, second> {
+    static void call(Args... args)
+    {
+        const bool sse41 = zqr_serv_cpu_detect && zqr_serv_cpu_detect() == 4 && zqr_serv_cpuhasgqa();
+        (sse41 ? second : usual)(args...);
+    }
+};
+
+} // namespace zqr
