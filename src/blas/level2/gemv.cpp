@@ -1,0 +1,82 @@
+#include "blas/level2/product.h"
+#include "blas/level2/sweep.h"
+
+namespace zqr {
+namespace {
+
+// y += alpha A x. The factor alpha x is formed once per column.
+template <Orders orders, int... widths, class T, class Y>
+ZQR_INLINE Y add_columns(int m, int n, T alpha, const T* a, int lda, const T* x, int incx, Y y)
+{
+    in_blocks<widths...>(0, n, [&](auto width, int j) {
+        const Columns<T, width> block(a + j * lda, lda);
+        Pack<T> t[width];
+        for (int k = 0; k < width; k++) t[k] = all(x[(j + k) * incx] * alpha);
+        add<orders>(m, peel(y.guide(block.at[width - 1])), block, t, y);
+    });
+    return y;
+}
+
+template <class T> void add_product(int m, int n, T alpha, const T* a, int lda, const T* x, int incx, T* y, int incy)
+{
+    constexpr bool z = sizeof(T) == 16;
+    constexpr Orders by_address = z                ? Orders("y01+23")
+                                  : is_complex<T>  ? Orders("y01+23", "y0123")
+                                  : sizeof(T) == 8 ? Orders("y0123+4567", "y01234567")
+                                                   : left_to_right;
+    // A peeled row is summed in its own way only where both vectors are contiguous.
+    if (incy == 1 && incx == 1) {
+        if constexpr (is_complex<T>) add_columns<by_address, 4, 2, 1>(m, n, alpha, a, lda, x, 1, Rows<T>{y, 1});
+        else add_columns<by_address, 8, 4, 2, 1>(m, n, alpha, a, lda, x, 1, Rows<T>{y, 1});
+    } else if (incy == 1) {
+        add_columns<left_to_right, 4, 2, 1>(m, n, alpha, a, lda, x, incx, Rows<T>{y, 1});
+    } else if (incy != 0) {
+        add_columns<left_to_right, 4, 2, 1>(m, n, alpha, a, lda, x, incx, Rows<T>{y, incy});
+    } else if constexpr (is_complex<T>) {
+        store1(y, add_columns<z ? Orders("01y") : left_to_right, 2, 1>(m, n, alpha, a, lda, x, incx, Total<T>{load1(y)}).sum);
+    } else {
+        store1(y, add_columns<left_to_right, 4, 1>(m, n, alpha, a, lda, x, incx, Total<T>{load1(y)}).sum);
+    }
+}
+
+// y += alpha A^T x, or A^H x. A sum starts with its first term and meets alpha only at its end.
+template <bool contiguous, class T>
+ZQR_INLINE void add_dots(int m, int n, T alpha, const T* a, int lda, bool conjugate, const T* x, int incx, T* y, int incy)
+{
+    const auto add_block = [&](auto width, int j) {
+        const Columns<T, width> top(a + j * lda, lda), rest(a + j * lda + 1, lda);
+        Pack<T> s[width];
+        for (int k = 0; k < width; k++) s[k] = conj(load1(top.at[k]), conjugate) * load1(x);
+        int p = peel(contiguous && width < 4 ? x + 1 : rest.at[width - 1]);
+        if (!contiguous && sizeof(T) == 4 && width == 1) p = -1;
+        dot<T>(m - 1, p, rest, conjugate, {x + incx, incx}, s);
+        for (int k = 0; k < width; k++) y[(j + k) * incy] = alpha * s[k].first() + y[(j + k) * incy];
+    };
+    if constexpr (contiguous) in_blocks<4, 2, 1>(0, n, add_block);
+    else if constexpr (is_complex<T>) in_blocks<2, 1>(0, n, add_block);
+    else in_blocks<4, 1>(0, n, add_block);
+}
+
+template <class T>
+void gemv(const char* trans, const int* rows, const int* columns, const T* factor, const T* a, const int* lda,
+    const T* x, const int* incx, const T* beta, T* y, const int* incy)
+{
+    const int m = *rows, n = *columns, ix = *incx, iy = *incy;
+    if (m < 1 || n < 1) return;
+    const T alpha = *factor;
+    const bool plain = is(trans, 'N');
+    x = first(x, plain ? n : m, ix);
+    y = first(y, plain ? m : n, iy);
+    scale(plain ? m : n, *beta, y, iy);
+    if (alpha == T(0)) return;
+    const bool conjugate = is_complex<T> && !is(trans, 'T');
+    if (plain) add_product(m, n, alpha, a, *lda, x, ix, y, iy);
+    else if (ix == 1 && iy == 1) add_dots<true>(m, n, alpha, a, *lda, conjugate, x, 1, y, 1);
+    else add_dots<false>(m, n, alpha, a, *lda, conjugate, x, ix, y, iy);
+}
+} // namespace
+
+#define GEMV(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemv, gemv<T>)
+ZQR_SDCZ(GEMV)
+
+} // namespace zqr

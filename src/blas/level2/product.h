@@ -1,0 +1,45 @@
+// What all matrix-vector products y := alpha A x + beta y begin with.
+#pragma once
+
+#include "common/simd.h"
+
+namespace zqr {
+
+// Element 1 of a vector; a negative increment starts at the far end.
+template <class T> ZQR_INLINE T* first(T* x, int n, int inc) { return inc < 0 ? x + (1 - n) * inc : x; }
+
+// The n elements of y are one number: beta^n grows in as many lanes as a register has.
+template <class T> void scale_repeatedly(int n, T beta, T* y)
+{
+    constexpr int lanes = Pack<T>::size;
+    T product = *y;
+    if (n >= lanes) {
+        T lane[4] = {product, T(1), T(1), T(1)};
+        for (int k = n / lanes; k > 0; k--) {
+            for (T& t : lane) t = t * beta;
+        }
+        if (lanes == 4) product = (lane[0] * lane[2]) * (lane[1] * lane[3]);
+        else product = lanes == 2 ? lane[0] * lane[1] : lane[0];
+        n %= lanes;
+    }
+    for (; n > 0; n--) product = product * beta;
+    *y = product;
+}
+
+// y := beta y, where a beta of 0 clears y without reading it. y is at its first element.
+template <class T> ZQR_INLINE void scale(int n, T beta, T* y, int inc)
+{
+    if (beta == T(1)) return;
+    if (beta == T(0)) {
+        if (inc == 1) memset((void*)y, 0, n * sizeof(T));
+        else for (int i = 0; i < n; i++) y[i * inc] = T(0);
+    } else if (inc == 0) {
+        scale_repeatedly(n, beta, y);
+    } else {
+        const Pack<T> b = all(beta);
+        if (inc == 1) sweep<T>(n, 0, [&](auto at) { at.store(y, at.load(y) * b); });
+        else for (int i = 0; i < n; i++) y[i * inc] = y[i * inc] * beta;
+    }
+}
+
+} // namespace zqr
