@@ -19,6 +19,12 @@ template <class T, bool wqe> struct GemmTile {
 
 enum class Op { plain, transposed, conjugated };
 
+// What the option letter of a matrix of T asks for; unknown letters conjugate.
+template <class T> ZQR_INLINE Op op(const char* trans)
+{
+    return is(trans, 'N') ? Op::plain : is(trans, 'T') || !is_complex<T> ? Op::transposed : Op::conjugated;
+}
+
 // How a step's numbers are stored.
 enum class Form {
     plain,
