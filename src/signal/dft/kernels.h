@@ -96,31 +96,35 @@ template <class T> using AnyClosingPass = void (*)(const Cx<T>* work, T* re, T* 
     X(inverse, n, Scaled##Kind##Kernel, T, zqr_dft_r7v_owns##layout2##DFTinv_##n##_scale_##ending)
 
 #define ZQR_PASSES(X, Dir, sign, T, complex, real)                                                                 \
-    ZQR_PRIME_PASSES(X, Dir, sign, 2, T, complex, real)                                                            \
-    ZQR_PRIME_PASSES(X, Dir, sign, 3, T, complex, real)                                                            \
-    ZQR_PRIME_PASSES(X, Dir, sign, 4, T, complex, real)                                                            \
-    ZQR_PRIME_PASSES(X, Dir, sign, 5, T, complex, real)                                                            \
-    ZQR_PRIME_PASSES(X, Dir, sign, 6, T, complex, real)                                                            \
-    ZQR_PRIME_PASSES(X, Dir, sign, 7, T, complex, real)                                                            \
-    ZQR_PRIME_PASSES(X, Dir, sign, 8, T, complex, real)                                                            \
-    ZQR_PRIME_PASSES(X, Dir, sign, 11, T, complex, real)                                                           \
-    ZQR_PRIME_PASSES(X, Dir, sign, 13, T, complex, real)                                                           \
-    ZQR_PRIME_PASSES(X, Dir, sign, 16, T, complex, real)                                                           \
-    ZQR_TWIDDLE_PASSES(X, Dir, sign, 2, T, complex, real)                                                          \
-    ZQR_TWIDDLE_PASSES(X, Dir, sign, 3, T, complex, real)                                                          \
-    ZQR_TWIDDLE_PASSES(X, Dir, sign, 4, T, complex, real)                                                          \
-    ZQR_TWIDDLE_PASSES(X, Dir, sign, 5, T, complex, real)                                                          \
-    ZQR_TWIDDLE_PASSES(X, Dir, sign, 7, T, complex, real)                                                          \
-    ZQR_TWIDDLE_PASSES(X, Dir, sign, 11, T, complex, real)                                                         \
-    ZQR_TWIDDLE_PASSES(X, Dir, sign, 13, T, complex, real)                                                         \
+    ZQR_PRIME_PASSES(X, Dir, sign, T, complex, real)                                                               \
+    ZQR_TWIDDLE_PASSES(X, Dir, sign, T, complex, real)                                                             \
     X(sign, 0, AnyPrimePass, T, zqr_dft_r7v_ownscDft##Dir##_Prime_##complex)                                       \
     X(sign, 0, AnySplitPrimePass, T, zqr_dft_r7v_ownscrDft##Dir##_Prime_##real)                                    \
     X(sign, 0, AnyTwiddlePass, T, zqr_dft_r7v_ownscDft##Dir##_Fact_##complex)                                      \
     X(sign, 0, AnyClosingPass, T, zqr_dft_r7v_ownscrDft##Dir##_Fact_##real)
-#define ZQR_PRIME_PASSES(X, Dir, sign, p, T, complex, real)                                                        \
+#define ZQR_PRIME_PASSES(X, Dir, sign, T, complex, real)                                                           \
+    ZQR_PRIME_PASS(X, Dir, sign, 2, T, complex, real)                                                              \
+    ZQR_PRIME_PASS(X, Dir, sign, 3, T, complex, real)                                                              \
+    ZQR_PRIME_PASS(X, Dir, sign, 4, T, complex, real)                                                              \
+    ZQR_PRIME_PASS(X, Dir, sign, 5, T, complex, real)                                                              \
+    ZQR_PRIME_PASS(X, Dir, sign, 6, T, complex, real)                                                              \
+    ZQR_PRIME_PASS(X, Dir, sign, 7, T, complex, real)                                                              \
+    ZQR_PRIME_PASS(X, Dir, sign, 8, T, complex, real)                                                              \
+    ZQR_PRIME_PASS(X, Dir, sign, 11, T, complex, real)                                                             \
+    ZQR_PRIME_PASS(X, Dir, sign, 13, T, complex, real)                                                             \
+    ZQR_PRIME_PASS(X, Dir, sign, 16, T, complex, real)
+#define ZQR_TWIDDLE_PASSES(X, Dir, sign, T, complex, real)                                                         \
+    ZQR_TWIDDLE_PASS(X, Dir, sign, 2, T, complex, real)                                                            \
+    ZQR_TWIDDLE_PASS(X, Dir, sign, 3, T, complex, real)                                                            \
+    ZQR_TWIDDLE_PASS(X, Dir, sign, 4, T, complex, real)                                                            \
+    ZQR_TWIDDLE_PASS(X, Dir, sign, 5, T, complex, real)                                                            \
+    ZQR_TWIDDLE_PASS(X, Dir, sign, 7, T, complex, real)                                                            \
+    ZQR_TWIDDLE_PASS(X, Dir, sign, 11, T, complex, real)                                                           \
+    ZQR_TWIDDLE_PASS(X, Dir, sign, 13, T, complex, real)
+#define ZQR_PRIME_PASS(X, Dir, sign, p, T, complex, real)                                                          \
     X(sign, p, PrimePass, T, zqr_dft_r7v_ownscDft##Dir##_Prime##p##_##complex)                                     \
     X(sign, p, SplitPrimePass, T, zqr_dft_r7v_ownscrDft##Dir##_Prime##p##_##real)
-#define ZQR_TWIDDLE_PASSES(X, Dir, sign, f, T, complex, real)                                                      \
+#define ZQR_TWIDDLE_PASS(X, Dir, sign, f, T, complex, real)                                                        \
     X(sign, f, TwiddlePass, T, zqr_dft_r7v_ownscDft##Dir##_Fact##f##_##complex)                                    \
     X(sign, f, ClosingPass, T, zqr_dft_r7v_ownscrDft##Dir##_Fact##f##_##real)
 

@@ -1,0 +1,179 @@
+// Every pass against its definition in wider precision.
+#include "signal/dft/kernels.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+#include <vector>
+
+using namespace zqr;
+
+namespace {
+
+template <class T> constexpr int block = 16 / sizeof(T);
+template <class T> constexpr double tolerance = sizeof(T) == 8 ? 2e-15 : 1e-6;
+template <class T> using Numbers = std::vector<Cx<T>>;
+using Exact = Cx<long double>;
+
+Exact root_of(long k, long n)
+{
+    const long double angle = -2 * acosl(-1) * (k % n) / n;
+    return {cosl(angle), sinl(angle)};
+}
+
+template <class T> Numbers<T> noise(int n)
+{
+    static unsigned state = 1;
+    Numbers<T> x(n);
+    for (auto& z : x)
+        for (T* part : {&z.re, &z.im}) *part = T((int)(state = state * 1664525 + 1013904223) / 2147483648.0);
+    return x;
+}
+
+// Where part c of work element e lies, as a real number.
+template <class T> int place(int e, int c, bool blocked)
+{
+    return blocked ? e / block<T> * 2 * block<T> + c * block<T> + e % block<T> : 2 * e + c;
+}
+template <class T> Cx<T> work_element(const Cx<T>* work, int e, bool blocked)
+{
+    const T* real = (const T*)work;
+    return {real[place<T>(e, 0, blocked)], real[place<T>(e, 1, blocked)]};
+}
+
+template <class T> void expect_near(Exact expected, Cx<T> z, int n)
+{
+    EXPECT_NEAR((double)expected.re, z.re, n * tolerance<T>);
+    EXPECT_NEAR((double)expected.im, z.im, n * tolerance<T>);
+}
+
+template <class T> Exact transform(const std::vector<Cx<T>>& x, int k, int sign)
+{
+    const int n = x.size();
+    Exact sum = 0;
+    for (int r = 0; r < n; r++) {
+        Exact w = root_of(long(r) * k, n);
+        if (sign == inverse) w = {w.re, -w.im};
+        sum += Exact(x[r].re, x[r].im) * w;
+    }
+    return sum;
+}
+
+template <class T> void check_prime_passes(int p, int sign)
+{
+    SCOPED_TRACE(testing::Message() << "length " << p << (sign == forward ? " forward" : " inverse") << ", " << sizeof(T));
+    const int index[] = {3, 0, 1}, groups = 3;
+    for (int count : {0, 1, 2, 3, 4}) {
+        const int stride = 2, size = groups * count * p;
+        const auto x = noise<T>(3 + stride * count * p);
+        std::vector<T> re, im;
+        for (auto z : x) { re.push_back(z.re); im.push_back(z.im); }
+        Numbers<T> work(size + 2, 7), split(size + 2, 7);  // one element before and one behind
+        alignas(16) Cx<T> aligned[3 * 4 * 16];
+        dft_kernel<PrimePass<T>>(sign, p)(x.data(), stride, &work[1], count, groups, index);
+        dft_kernel<SplitPrimePass<T>>(sign, p)(re.data(), im.data(), stride, aligned, count, groups, index);
+        EXPECT_TRUE(work[0] == 7 && work[size + 1] == 7);
+        for (int g = 0; g < groups; g++)
+            for (int j = 0; j < count; j++) {
+                Numbers<T> in;
+                for (int r = 0; r < p; r++) in.push_back(x[index[g] + (j + r * count) * stride]);
+                for (int k = 0; k < p; k++) {
+                    const int e = (g * count + j) * p + k;
+                    const Exact expected = transform(in, k, sign);
+                    expect_near(expected, work_element(&work[1], e, p % block<T> == 0), p);
+                    expect_near(expected, work_element(aligned, e, p % block<T> == 0), p);
+                }
+            }
+        dft_kernel<PrimePass<T>>(sign, p)(x.data(), stride, &work[1], count, 0, index);
+    }
+}
+
+TEST(Passes, Prime)
+{
+    for (int sign : {forward, inverse})
+        for (int p : {2, 3, 4, 5, 6, 7, 8, 11, 13, 16}) {
+            check_prime_passes<double>(p, sign);
+            check_prime_passes<float>(p, sign);
+        }
+}
+
+// Twiddles in the order in which a pass reads them. What it must not read is a NaN.
+template <class T> void fill_twiddles(T* table, int f, int m)
+{
+    const bool blocked = m % block<T> == 0, pairs = sizeof(T) == 8 && f == 3;
+    const int first = m % 2, in_register = blocked ? block<T> : pairs ? 2 : block<T> / 2;
+    for (int i = 0; i < 2 * f * m + 4; i++) table[i] = NAN;
+    for (int j = first; j < m; j++)
+        for (int q = 1; q < f; q++) {
+            const Exact w = root_of(long(j) * q, long(f) * m);
+            const int entry = (j - first) / in_register * (f - 1) + q - 1, lane = (j - first) % in_register;
+            T* at = table + 2 * (f - 1) * first + 2 * in_register * entry;
+            if (blocked || pairs) { at[lane] = w.re; at[lane + in_register] = w.im; }
+            else { at[2 * lane] = w.re; at[2 * lane + 1] = w.im; }
+        }
+}
+
+template <class T> void check_twiddle_passes(int f, int m, int sign)
+{
+    SCOPED_TRACE(testing::Message() << "factor " << f << ", m " << m << (sign == forward ? " forward, " : " inverse, ") << sizeof(T));
+    const bool blocked = m % block<T> == 0;
+    const int size = f * m;
+    alignas(16) static Cx<T> table[13 * 12 + 4];
+    fill_twiddles((T*)table, f, m);
+    for (int count : {-1, 0, 1, 3}) {
+        const int blocks = count > 0 ? count : 1;
+        const auto x = noise<T>(size * blocks);
+        Numbers<T> y(size * blocks + 1, 7), in_place = x;
+        const auto pass = dft_kernel<TwiddlePass<T>>(sign, f);
+        pass(x.data(), y.data() + 1, m, count, table);
+        pass(in_place.data(), in_place.data(), m, count, table);
+        if (count < 0 && f > 5 || count == 0 && !blocked) {  // no such pass
+            if (f > 5) EXPECT_TRUE(y[1] == 7 && in_place == x);
+            continue;
+        }
+        alignas(16) static Cx<T> work[13 * 12];
+        std::copy_n(x.begin(), size, work);
+        std::vector<T> re(size + 1), im(size);
+        if (count == 1) dft_kernel<ClosingPass<T>>(sign, f)(work, &re[1], im.data(), m, table);
+        for (int b = 0; b < blocks; b++)
+            for (int j = 0; j < m; j++) {
+                Numbers<T> in;
+                for (int q = 0; q < f; q++) {
+                    Exact w = root_of(long(j) * q, size);
+                    if (sign == inverse) w = {w.re, -w.im};
+                    const Cx<T> z = work_element(&x[b * size], q * m + j, blocked);
+                    w = w * Exact(z.re, z.im);
+                    in.push_back({(T)w.re, (T)w.im});
+                }
+                for (int k = 0; k < f; k++) {
+                    const int e = k * m + j;
+                    const Exact expected = transform(in, k, sign);
+                    const Cx<T> z = work_element(&y[1 + b * size], e, blocked && count > 0);
+                    expect_near(expected, z, 2 * f);
+                    EXPECT_EQ(z, work_element(&in_place[b * size], e, blocked && count > 0));
+                    if (count == 1) EXPECT_EQ(z, Cx<T>(re[1 + e], im[e]));
+                }
+            }
+    }
+}
+
+TEST(Passes, TwiddleAndClosing)
+{
+    for (int sign : {forward, inverse})
+        for (int f : {2, 3, 4, 5, 7, 11, 13})
+            for (int m : {1, 2, 3, 4, 5, 6, 7, 12}) {
+                if (f % 2 || m % 2 == 0) check_twiddle_passes<double>(f, m, sign);
+                if (f % 2 || m % 4 == 0) check_twiddle_passes<float>(f, m, sign);
+            }
+}
+
+// The factor sqrt(1/2) of the double pass of length 8 is one unit in the last place below its nearest double.
+TEST(Passes, PrimeOfLengthEightKeepsItsConstant)
+{
+    const Cx<double> x[8] = {0, 1};
+    const int index = 0;
+    Cx<double> work[8];
+    dft_kernel<PrimePass<double>>(forward, 8)(x, 1, work, 1, 1, &index);
+    EXPECT_EQ(work_element(work, 1, true), Cx<double>(0.7071067811865475, -0.7071067811865475));
+}
+
+} // namespace
