@@ -1,4 +1,4 @@
-// What all matrix-vector products y := alpha A x + beta y begin with.
+// Vectors and triangles as callers pass them, and the factor beta of all products.
 #pragma once
 
 #include "common/simd.h"
@@ -7,6 +7,21 @@ namespace zqr {
 
 // Element 1 of a vector; a negative increment starts at the far end.
 template <class T> ZQR_INLINE T* first(T* x, int n, int inc) { return inc < 0 ? x + (1 - n) * inc : x; }
+
+// Columns of a triangle, each so placed that row i is its element i.
+template <class T> struct Full {
+    T* a;
+    int lda;
+
+    T* operator()(int j) const { return a + j * lda; }
+};
+template <class T> struct Packed {
+    T* a;
+    unsigned n;
+    bool upper;
+
+    T* operator()(unsigned j) const { return a + (upper ? j * (j + 1) / 2 : j * (2 * n - j - 1) / 2); }
+};
 
 // The n elements of y are one number: beta^n grows in as many lanes as a register has.
 template <class T> void scale_repeatedly(int n, T beta, T* y)

@@ -1,0 +1,226 @@
+// Rank-1 and rank-2 updates, one column at a time.
+#include "blas/level2/product.h"
+#include <cmath>
+
+namespace zqr {
+namespace {
+
+template <class T, class At> ZQR_INLINE Pack<T> load(At at, const T* x, int inc)
+{
+    return inc == 1 ? at.load(x) : at.load(x, inc);
+}
+
+// a += x t for each of some columns with its own t
+template <int columns, class T> void add_column(int rows, T* const* column, const T* x, int incx, const T* factor)
+{
+    T* a[columns];
+    Pack<T> t[columns];
+    for (int k = 0; k < columns; k++) a[k] = column[k], t[k] = all(factor[k]);
+    sweep<T>(rows, 0, [&](auto at) {
+        const Pack<T> xi = load(at, x, incx);
+        for (int k = 0; k < columns; k++) at.store(a[k], at.load(a[k]) + xi * t[k]);
+    });
+}
+
+// a += x t + y u. Whether the two terms are added to each other first is part of each routine's rounding.
+template <class T>
+void add_columns(int rows, T* a, const T* x, int incx, T t, const T* y, int incy, T u, bool terms_first)
+{
+    const Pack<T> ts = all(t), us = all(u);
+    if (terms_first) {
+        sweep<T>(rows, 0, [&](auto at) {
+            at.store(a, (load(at, x, incx) * ts + load(at, y, incy) * us) + at.load(a));
+        });
+    } else {
+        sweep<T>(rows, 0, [&](auto at) {
+            at.store(a, (at.load(a) + load(at, x, incx) * ts) + load(at, y, incy) * us);
+        });
+    }
+}
+
+// ---- General matrices
+
+// A += alpha x y^T, or y^H
+template <class T, bool conjugate>
+void ger(const int* rows, const int* columns, const T* factor, const T* x, const int* incx, const T* y,
+    const int* incy, T* a, const int* lda)
+{
+    const int m = *rows, n = *columns, ix = *incx, iy = *incy, ld = *lda;
+    if (m < 1 || n < 1) return;
+    const T alpha = *factor;
+    if (alpha == T(0)) return;
+    x = first(x, m, ix);
+    y = first(y, n, iy);
+    // Four columns share a pass, whichever take part.
+    T* column[4];
+    T factors[4];
+    int waiting = 0;
+    for (int j = 0; j < n; j++) {
+        const T yj = y[j * iy];
+        if (yj == T(0)) continue;
+        const T t = alpha * (conjugate ? conj(yj) : yj);
+        // Only a factor that underflows in the strided complex update lets an infinite x through.
+        if (t == T(0) && (!is_complex<T> || ix == 1)) continue;
+        column[waiting] = a + j * ld;
+        factors[waiting++] = t;
+        if (waiting == 4) add_column<4>(m, column, x, ix, factors), waiting = 0;
+    }
+    for (int k = 0; k < waiting; k++) add_column<1>(m, column + k, x, ix, factors + k);
+}
+
+// y += alpha x, in extended precision until y is stored.
+template <class T> void gerin(const int* count, const T* factor, const T* x, const int* incx, T* y, const int* incy)
+{
+    const int n = *count, ix = *incx, iy = *incy;
+    const long double alpha = *factor;
+    if (n < 1 || alpha == 0) return;
+    x = first(x, n, ix);
+    y = first(y, n, iy);
+    for (int i = 0; i < n; i++) y[i * iy] = (T)(x[i * ix] * alpha + y[i * iy]);
+}
+
+// ---- Triangles: `outside` counts the rows that the columns have above (upper) or below their square.
+
+struct Triangle {
+    bool upper;
+    int n, outside;
+
+    // The diagonal's row in column j, and the other rows from .. to - 1.
+    int diagonal(int j) const { return upper ? outside + j : j; }
+    int from(int j) const { return upper ? 0 : j + 1; }
+    int to(int j) const { return upper ? outside + j : n + outside; }
+};
+
+// A Hermitian diagonal is real.
+template <class T> ZQR_INLINE T diagonal(T a) { return a; }
+template <class T> ZQR_INLINE Cx<T> diagonal(Cx<T> a) { return {a.re, 0}; }
+
+template <class T> ZQR_INLINE T times(T a, T b) { return a * b; }
+template <class T> ZQR_INLINE Cx<T> times(T a, Cx<T> b) { return {a * b.re, a * b.im}; }
+
+// A += alpha x x^H
+template <class T, class Column>
+void rank_one(const Triangle& part, Real<T> alpha, const T* x, int incx, Column column)
+{
+    x = first(x, part.n + part.outside, incx);
+    for (int j = 0; j < part.n; j++) {
+        const int d = part.diagonal(j), from = part.from(j);
+        T* a = column(j);
+        const T xj = x[d * incx];
+        if (xj == T(0)) {
+            a[d] = diagonal(a[d]);
+            continue;
+        }
+        const T t = times(alpha, conj(xj));
+        a[d] = diagonal(a[d] + xj * t);
+        if (is_complex<T> && incx == 1 && t == T(0)) continue;
+        a += from;
+        add_column<1>(part.to(j) - from, &a, x + from * incx, incx, &t);
+    }
+}
+
+// 2 x y alpha, or where that leaves the range of normal numbers on its way, the sum of its halves.
+template <class T> ZQR_INLINE T add_diagonal(T a, T x, T y, T alpha)
+{
+    const T xy = 2 * x * y;
+    return std::isnormal(xy) ? xy * alpha + a : (x * (alpha * y) + a) + y * (alpha * x);
+}
+
+// A += alpha x y^H + conj(alpha) y x^H. With `in_pairs` the columns' roundings are those of an update that takes two
+// columns at a time and treats the one element they don't share by itself.
+template <class T, class Column>
+void rank_two(const Triangle& part, T alpha, const T* x, int incx, const T* y, int incy, Column column, bool in_pairs)
+{
+    x = first(x, part.n + part.outside, incx);
+    y = first(y, part.n + part.outside, incy);
+    const bool unit = incx == 1 && incy == 1;
+    const auto active = [&](int j) {
+        const int d = part.diagonal(j);
+        return !(x[d * incx] == T(0) && y[d * incy] == T(0));
+    };
+    for (int j = 0; j < part.n; j++) {
+        const int d = part.diagonal(j), from = part.from(j);
+        T* a = column(j);
+        if (!active(j)) {
+            a[d] = diagonal(a[d]);
+            continue;
+        }
+        const T xj = x[d * incx], yj = y[d * incy], t = alpha * conj(yj), u = conj(alpha * xj);
+        const bool last = (j | 1) == part.n, paired = in_pairs && unit && !last && active(j ^ 1);
+        const bool terms_first = !unit || paired, left_out = paired && part.upper == (j % 2 == 1);
+        if (in_pairs && unit && last && !part.upper) {
+            if constexpr (!is_complex<T>) a[d] = add_diagonal(a[d], xj, yj, alpha);
+        } else if (!is_complex<T> && terms_first && !left_out) {
+            a[d] = (xj * t + yj * u) + a[d];
+        } else {
+            a[d] = diagonal((xj * t + a[d]) + yj * u);
+        }
+        add_columns(part.to(j) - from, a + from, x + from * incx, incx, t, y + from * incy, incy, u, terms_first);
+    }
+}
+
+// ---- What callers pass
+
+template <class T>
+void syr_piece(const char* uplo, const int* n, const Real<T>* alpha, const T* x, const int* incx, T* a, const int* lda,
+    const int* outside)
+{
+    if (*n < 1 || *alpha == 0) return;
+    rank_one<T>({is(uplo, 'U'), *n, *outside}, *alpha, x, *incx, Full<T>{a, *lda});
+}
+template <class T>
+void syr(const char* uplo, const int* n, const Real<T>* alpha, const T* x, const int* incx, T* a, const int* lda)
+{
+    const int none = 0;
+    syr_piece(uplo, n, alpha, x, incx, a, lda, &none);
+}
+template <class T> void spr(const char* uplo, const int* n, const Real<T>* alpha, const T* x, const int* incx, T* a)
+{
+    if (*n < 1 || *alpha == 0) return;
+    const bool upper = is(uplo, 'U');
+    rank_one<T>({upper, *n, 0}, *alpha, x, *incx, Packed<T>{a, (unsigned)*n, upper});
+}
+
+template <class T>
+void syr2_piece(const char* uplo, const int* n, const T* alpha, const T* x, const int* incx, const T* y,
+    const int* incy, T* a, const int* lda, const int* outside)
+{
+    if (*n < 1 || *alpha == T(0)) return;
+    rank_two<T>({is(uplo, 'U'), *n, *outside}, *alpha, x, *incx, y, *incy, Full<T>{a, *lda}, !is_complex<T>);
+}
+template <class T>
+void syr2(const char* uplo, const int* n, const T* alpha, const T* x, const int* incx, const T* y, const int* incy,
+    T* a, const int* lda)
+{
+    const int none = 0;
+    syr2_piece(uplo, n, alpha, x, incx, y, incy, a, lda, &none);
+}
+template <class T>
+void spr2(const char* uplo, const int* n, const T* alpha, const T* x, const int* incx, const T* y, const int* incy, T* a)
+{
+    if (*n < 1 || *alpha == T(0)) return;
+    const bool upper = is(uplo, 'U');
+    rank_two<T>({upper, *n, 0}, *alpha, x, *incx, y, *incy, Packed<T>{a, (unsigned)*n, upper}, false);
+}
+} // namespace
+
+#define REAL(l, T)                                                    \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##ger, ger<T, false>)              \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gerin, gerin<T>)                  \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##syr, syr<T>)                     \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##syr_in_thread, syr_piece<T>)     \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##syr2, syr2<T>)                   \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##syr2_in_thread, syr2_piece<T>)   \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##spr, spr<T>)                      \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##spr2, spr2<T>)
+#define COMPLEX(l, T)                                                 \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##geru, ger<T, false>)             \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gerc, ger<T, true>)              \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##her, syr<T>)                      \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##her2, syr2<T>)                    \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##hpr, spr<T>)                      \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##hpr2, spr2<T>)
+ZQR_SD(REAL)
+ZQR_CZ(COMPLEX)
+
+} // namespace zqr
