@@ -9,7 +9,7 @@ template <Orders orders, int... widths, class T, class Y>
 ZQR_INLINE Y add_columns(int m, int n, T alpha, const T* a, int lda, const T* x, int incx, Y y)
 {
     in_blocks<widths...>(0, n, [&](auto width, int j) {
-        const Columns<T, width> block(a + j * lda, lda);
+        const Columns<T, width> block(Full<const T>{a, lda}, j);
         Pack<T> t[width];
         for (int k = 0; k < width; k++) t[k] = all(x[(j + k) * incx] * alpha);
         add<orders>(m, peel(y.guide(block.at[width - 1])), block, t, y);
@@ -44,12 +44,12 @@ template <bool contiguous, class T>
 ZQR_INLINE void add_dots(int m, int n, T alpha, const T* a, int lda, bool conjugate, const T* x, int incx, T* y, int incy)
 {
     const auto add_block = [&](auto width, int j) {
-        const Columns<T, width> top(a + j * lda, lda), rest(a + j * lda + 1, lda);
+        const Columns<T, width> top(Full<const T>{a, lda}, j), rest(Full<const T>{a, lda}, j, 1);
         Pack<T> s[width];
         for (int k = 0; k < width; k++) s[k] = conj(load1(top.at[k]), conjugate) * load1(x);
         int p = peel(contiguous && width < 4 ? x + 1 : rest.at[width - 1]);
         if (!contiguous && sizeof(T) == 4 && width == 1) p = -1;
-        dot<T>(m - 1, p, rest, conjugate, {x + incx, incx}, s);
+        dot<T>(m - 1, p, rest, conjugate, x + incx, incx, s);
         for (int k = 0; k < width; k++) y[(j + k) * incy] = alpha * s[k].first() + y[(j + k) * incy];
     };
     if constexpr (contiguous) in_blocks<4, 2, 1>(0, n, add_block);

@@ -8,7 +8,12 @@ namespace zqr {
 // Element 1 of a vector; a negative increment starts at the far end.
 template <class T> ZQR_INLINE T* first(T* x, int n, int inc) { return inc < 0 ? x + (1 - n) * inc : x; }
 
-// Columns of a triangle, each so placed that row i is its element i.
+template <class T, class At> ZQR_INLINE Pack<T> load(At at, const T* x, int inc)
+{
+    return inc == 1 ? at.load(x) : at.load(x, inc);
+}
+
+// The columns of a matrix, each so placed that row i is its element i.
 template <class T> struct Full {
     T* a;
     int lda;

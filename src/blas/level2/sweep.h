@@ -1,7 +1,7 @@
 // Passes over the rows of a few neighbouring columns: the loops of every matrix-vector product.
 #pragma once
 
-#include "common/simd.h"
+#include "blas/level2/product.h"
 #include <type_traits>
 
 namespace zqr {
@@ -42,11 +42,15 @@ struct Orders {
 };
 inline constexpr Orders left_to_right = "y01234567";
 
-template <Order order, class Term> ZQR_INLINE auto add_up(Term term)
+// With `kept` the running sum stays in its register, see keep().
+template <Order order, bool kept = false, class Term> ZQR_INLINE auto add_up(Term term)
 {
     constexpr int plus = order.find('+'), end = order.find(0);
     auto sum = term(order.text[0]);
-    for (int i = 1; i < plus; i++) sum += term(order.text[i]);
+    for (int i = 1; i < plus; i++) {
+        sum += term(order.text[i]);
+        if (kept) sum = keep(sum);
+    }
     if constexpr (plus + 1 < end) {
         auto apart = term(order.text[plus + 1]);
         for (int i = plus + 2; i < end; i++) apart += term(order.text[i]);
@@ -64,7 +68,7 @@ template <class T> struct Rows {
 
     const T* guide(const T*) const { return p; }
 
-    template <class At> ZQR_INLINE Pack<T> load(At at) const { return inc == 1 ? at.load(p) : at.load(p, inc); }
+    template <class At> ZQR_INLINE Pack<T> load(At at) const { return zqr::load(at, (const T*)p, inc); }
     template <class At> ZQR_INLINE void store(At at, Pack<T> a) { inc == 1 ? at.store(p, a) : at.store(p, inc, a); }
 };
 template <class T> ZQR_INLINE void split(Rows<T>&) {}
@@ -86,17 +90,31 @@ template <class T> ZQR_INLINE void join(Total<T>& y) { join(y.sum); }
 template <class T, int n> struct Columns {
     const T* at[n];
 
-    ZQR_INLINE Columns(const T* a, int lda) { for (int k = 0; k < n; k++) at[k] = a + k * lda; }
+    // Columns j, j + 1, .. of a matrix, from one of their rows on.
+    template <class Column> ZQR_INLINE Columns(const Column& column, int j, int row = 0)
+    {
+        for (int k = 0; k < n; k++) at[k] = column(j + k) + row;
+    }
 };
+
+// Left alone the processor reads several long columns a third slower than memory delivers one. So each line is asked for
+// some time before its use; the distance is such that what waits stays within the first cache.
+template <class At, class T, int n> ZQR_INLINE void fetch_ahead(At at, int rows, const T* const (&a)[n])
+{
+    constexpr int line = 64 / sizeof(T), distance = 12288 / n;
+    if (At::whole && rows >= 4096 / (int)sizeof(T) && (at.i & (line - Pack<T>::size)) == 0) {
+        for (int k = 0; k < n; k++) __builtin_prefetch((const char*)(a[k] + at.i) + distance);
+    }
+}
 
 // Whether there are whole registers after the peeled rows; without them no row counts as peeled.
 template <class T> ZQR_INLINE int useful_peel(int rows, int peel) { return rows - peel < Pack<T>::size ? -1 : peel; }
 
-template <Orders orders, int columns, class At, class Term> ZQR_INLINE auto add_row(At at, int peel, Term term)
+template <Orders orders, int columns, bool kept, class At, class Term> ZQR_INLINE auto add_row(At at, int peel, Term term)
 {
-    if constexpr (At::whole) return add_up<orders.whole.of(columns)>(term);
-    else if (orders.peeled != orders.single && at.i < peel) return add_up<orders.peeled.of(columns)>(term);
-    else return add_up<orders.single.of(columns)>(term);
+    if constexpr (At::whole) return add_up<orders.whole.of(columns), kept>(term);
+    else if (orders.peeled != orders.single && at.i < peel) return add_up<orders.peeled.of(columns), kept>(term);
+    else return add_up<orders.single.of(columns), kept>(term);
 }
 
 // y += A t
@@ -105,7 +123,8 @@ ZQR_INLINE void add(int rows, int peel, const Columns<T, n>& a, const Pack<T> (&
 {
     peel = useful_peel<T>(rows, peel);
     sweep<T>(rows, peel, [&](auto at) {
-        y.store(at, add_row<orders, n>(at, peel, [&](char c) __attribute__((always_inline)) {
+        fetch_ahead(at, rows, a.at);
+        y.store(at, add_row<orders, n, false>(at, peel, [&](char c) __attribute__((always_inline)) {
             return c == 'y' ? y.load(at) : at.load(a.at[c - '0']) * t[c - '0'];
         }));
     }, y);
@@ -113,12 +132,32 @@ ZQR_INLINE void add(int rows, int peel, const Columns<T, n>& a, const Pack<T> (&
 
 // s += A^T x, or A^H x
 template <class T, int n>
-ZQR_INLINE void dot(int rows, int peel, const Columns<T, n>& a, bool conjugate, Rows<const T> x, Pack<T> (&s)[n])
+ZQR_INLINE void dot(int rows, int peel, const Columns<T, n>& a, bool conjugate, const T* x, int incx, Pack<T> (&s)[n])
 {
     sweep<T>(rows, peel, [&](auto at) {
-        const Pack<T> xi = x.inc == 1 ? at.load(x.p) : at.load(x.p, x.inc);
+        fetch_ahead(at, rows, a.at);
+        const Pack<T> xi = load(at, x, incx);
         for (int k = 0; k < n; k++) s[k] += conj(at.load(a.at[k]), conjugate) * xi;
     }, s);
+}
+
+// Both at once, with A^H: y += A t and s += A^H x
+template <Orders orders, class T, int n, class Y>
+ZQR_INLINE void add_and_dot(int rows, int peel, const Columns<T, n>& a, const Pack<T> (&t)[n], const T* x, int incx,
+    Y& y, Pack<T> (&s)[n])
+{
+    peel = useful_peel<T>(rows, peel);
+    sweep<T>(rows, peel, [&](auto at) {
+        fetch_ahead(at, rows, a.at);
+        const Pack<T> xi = keep(load(at, x, incx));
+        y.store(at, add_row<orders, n, true>(at, peel, [&](char c) __attribute__((always_inline)) {
+            if (c == 'y') return y.load(at);
+            const int k = c - '0';
+            const Pack<T> ai = keep(at.load(a.at[k]));
+            s[k] += conj(ai) * xi;
+            return ai * t[k];
+        }));
+    }, s, y);
 }
 
 // Calls step(width, j) for the columns j of blocks that cover from <= j < to, as many of each width as fit.

@@ -5,11 +5,6 @@
 namespace zqr {
 namespace {
 
-template <class T, class At> ZQR_INLINE Pack<T> load(At at, const T* x, int inc)
-{
-    return inc == 1 ? at.load(x) : at.load(x, inc);
-}
-
 // a += x t for each of some columns with its own t
 template <int columns, class T> void add_column(int rows, T* const* column, const T* x, int incx, const T* factor)
 {

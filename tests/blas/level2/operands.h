@@ -97,12 +97,16 @@ template <class T> struct Matrix : Array<T>, Storage {
     {
         for (int j = 0; j < n; j++) {
             for (int i = 0; i < m; i++) {
-                if (place(i, j) >= 0) this->data()[place(i, j)] = number<T>();
+                if (place(i, j) < 0) continue;
+                T& t = this->data()[place(i, j)] = number<T>();
+                if constexpr (is_complex<T>) {
+                    if (i == j && uplo != ' ') t.im = NAN;
+                }
             }
         }
     }
     Wide stored(int i, int j) { return place(i, j) < 0 ? Wide(0) : wide(this->data()[place(i, j)]); }
-    // A triangle stands for a symmetric or Hermitian matrix.
+    // A triangle stands for a symmetric or Hermitian matrix, whose diagonal is real.
     Wide operator()(int i, int j)
     {
         if (uplo == ' ') return stored(i, j);

@@ -1,8 +1,12 @@
 // Every product y := alpha op(A) x + beta y, compared with a plain loop in wide numbers.
 #include "operands.h"
 
-#define NAMES(l, T) DECLARE(zqr_blas_r7v_x##l##gemv)
-ZQR_SDCZ(NAMES)
+#define GENERAL(l, T) DECLARE(zqr_blas_r7v_x##l##gemv)
+#define REAL(l, T) DECLARE(zqr_blas_r7v_x##l##symv) DECLARE(zqr_blas_r7v_x##l##symv_kernel) DECLARE(zqr_blas_r7v_##l##spmv)
+#define COMPLEX(l, T) DECLARE(zqr_blas_r7v_##l##hemv) DECLARE(zqr_blas_r7v_##l##hpmv)
+ZQR_SDCZ(GENERAL)
+ZQR_SD(REAL)
+ZQR_CZ(COMPLEX)
 
 namespace {
 
@@ -64,3 +68,51 @@ const int sizes[][2] = {{1, 1}, {1, 9}, {2, 3}, {3, 2}, {5, 4}, {9, 1}, {8, 8}, 
         }                                                                                                              \
     }
 ZQR_SDCZ(GEMV)
+
+// Orders that make blocks of every width, with and without rows outside them.
+#define TRIANGLES(T, symv, spmv)                                                                                       \
+    TEST(Symmetric, symv)                                                                                              \
+    {                                                                                                                  \
+        for (int n : {1, 2, 3, 4, 5, 6, 7, 8, 13, 22}) {                                                               \
+            for (char uplo : {'U', 'L'}) {                                                                             \
+                check<T>({Storage::full, uplo, n, n, 0, 0, n + 1}, 'N', [](auto& a, auto& x, auto& y, T alpha, T beta) { \
+                    zqr_blas_r7v_##symv(&a.uplo, &a.n, &alpha, a.data(), &a.lda, x.data(), &x.inc, &beta, y.data(),    \
+                        &y.inc);                                                                                       \
+                });                                                                                                    \
+                check<T>({Storage::packed, uplo, n, n, 0, 0, 0}, 'N', [](auto& a, auto& x, auto& y, T alpha, T beta) { \
+                    zqr_blas_r7v_##spmv(&a.uplo, &a.n, &alpha, a.data(), x.data(), &x.inc, &beta, y.data(), &y.inc);   \
+                });                                                                                                    \
+            }                                                                                                          \
+        }                                                                                                              \
+    }
+TRIANGLES(float, xssymv, sspmv)
+TRIANGLES(double, xdsymv, dspmv)
+TRIANGLES(Cx<float>, chemv, chpmv)
+TRIANGLES(Cx<double>, zhemv, zhpmv)
+
+// Column ranges, each with a cleared vector of its own, add up to the product.
+TEST(Symmetric, ColumnRangesAddUp)
+{
+    const int n = 13, one = 1, two = 2;
+    const double alpha = 0.5, zero = 0;
+    for (const char* uplo : {"U", "L"}) {
+        Matrix<double> a({Storage::full, *uplo, n, n, 0, 0, n}, 0);
+        Vector<double> x(n, 1, 0), y(n, 1, 0);
+        std::vector<double> sum(n);
+        for (const auto& [from, to] : {std::pair{1, 6}, {7, 7}, {8, 13}, {13, 12}}) {
+            std::vector<double> part(n + 1, 100);
+            zqr_blas_r7v_xdsymv_kernel(uplo, &n, &from, &to, &alpha, a.data(), &n, x.data(), &one, part.data());
+            for (int i = 0; i < n; i++) {
+                const bool written = *uplo == 'U' ? i < to : i >= from - 1;
+                if (written) sum[i] += part[i];
+                else EXPECT_EQ(part[i], 100);
+            }
+        }
+        zqr_blas_r7v_xdsymv(uplo, &n, &alpha, a.data(), &n, x.data(), &one, &zero, y.data(), &one);
+        for (int i = 0; i < n; i++) EXPECT_NEAR(sum[i], y[i], 1e-13);
+
+        const std::vector<double> before = y.copy();
+        zqr_blas_r7v_xdsymv_kernel(uplo, &n, &one, &n, &zero, a.data(), &n, x.data(), &two, y.data());
+        EXPECT_EQ(y.copy(), before);
+    }
+}

@@ -1,0 +1,188 @@
+// Products with a symmetric or Hermitian matrix of which one triangle is stored, in full or packed storage. Each
+// element serves twice: as itself and, through its column's sum, as its mirror image.
+#include "blas/level2/sweep.h"
+#include <utility>
+
+namespace zqr {
+namespace {
+
+// Which address tells where whole registers begin: a column of the block, y, or none, and all rows go singly.
+enum Guide { on_y = -1, none = -2 };
+
+// In what steps and orders a routine adds. Its rounding follows from this table alone.
+struct Recipe {
+    int width;        // columns per block
+    Guide guide;
+    Orders rows;      // outside the block
+    Order block[4];   // the rows of the block itself; 's' is the row's mirrored sum
+    Order sums[4] = {"", "", "", ""};  // joins the block's mirrored terms with what the other rows gave, or else they come first
+};
+
+template <class T> constexpr Recipe full(bool upper, bool unit)
+{
+    constexpr bool c = sizeof(T) == 8 && is_complex<T>, z = sizeof(T) == 16, d = sizeof(T) == 8 && !c;
+    const Orders rows = z || (!c && !unit) ? Orders("y3210")
+                        : d && upper       ? Orders("y3210", "y2301")
+                                           : Orders("y3210", "y0123");
+    const Guide guide = z || (!c && !unit) ? none : c ? Guide(3) : !d ? on_y : upper ? Guide(1) : Guide(3);
+    if (!upper) return {4, guide, rows, {"y0", "y01", "y012", "y0123"}};
+    if (!unit) return {4, guide, rows, {"y0123s", "y123s", "y23s", "y3s"}};
+    if (d) return {4, guide, rows, {"y2310s", "y231s", "y23s", "y3s"}};
+    return {4, guide, rows, {"y1230s", "y123s", "y23s", "y3s"}};
+}
+
+template <class T> constexpr Recipe packed(bool upper, bool unit)
+{
+    if (!is_complex<T>) {
+        if (!unit) return {1, none, "y0", {upper ? Order("y0s") : Order("y0"), "", "", ""}};
+        if (upper) return {2, on_y, {"01y", "y01", "01y"}, {"y01s", "y1s", "", ""}};
+        return {2, on_y, {"10y", "y10", "10y"}, {"y0", "10y", "", ""}};
+    }
+    if (sizeof(T) == 8) {
+        if (unit) {
+            const Orders rows = {"0123y", "y0123", "0123y"};
+            if (!upper) return {4, on_y, rows, {"y0", "01y", "012y", "0123y"}};
+            return {4, on_y, rows, {"y1230s", "y123s", "y23s", "y3s"}, {"s", "0s", "10s", "120s"}};
+        }
+        if (!upper) return {4, none, "y0123", {"y0", "y01", "y012", "y0123"}};
+        return {4, none, "y0123", {"y0s123", "y123s", "y23s", "y3s"}, {"s", "s0", "1s0", "12s0"}};
+    }
+    if (!upper && !unit) return {2, none, "y10", {"y0", "y10", "", ""}};
+    if (!upper) return {4, none, "y1023", {"y0", "y10", "y102", "y1023"}};
+    if (unit) return {4, none, "y1023", {"y123s0", "y1s23", "y23s", "y3s"}, {"s", "0s", "10s", "120s"}};
+    return {4, none, "y1023", {"ys0123", "y1s23", "y23s", "y3s"}, {"s", "s0", "1s0", "12s0"}};
+}
+
+// The diagonal of a Hermitian matrix is real, whatever its imaginary parts hold.
+template <class T> ZQR_INLINE Pack<T> times_diagonal(Pack<T> a, Pack<T> t)
+{
+    if constexpr (is_complex<T>) return {spread<0>(a.v) * t.v};
+    else return a * t;
+}
+
+template <Recipe how, bool upper, int width, class T, class Column>
+ZQR_INLINE void add_block(int j, int n, T alpha, const Column& column, const T* x, int incx, T* y, int incy)
+{
+    const Columns<T, width> block(column, j, j);
+    const Pack<T> factor = all(alpha);
+    Pack<T> t[width], s[width] = {};
+    for (int k = 0; k < width; k++) t[k] = all(x[(j + k) * incx] * alpha);
+    T* const yj = y + j * incy;
+
+    const auto mirrored = [&](int r, int k) { return conj(load1(block.at[k] + r)) * load1(x + (j + r) * incx); };
+    const auto each = [&](auto step) {
+        [&]<int... r>(std::integer_sequence<int, r...>) {
+            (step(std::integral_constant<int, r>{}), ...);
+        }(std::make_integer_sequence<int, width>{});
+    };
+    const auto add_block_rows = [&] {
+        each([&](auto r) {
+            store1(yj + r * incy, add_up<how.block[r].of(width)>([&](char c) __attribute__((always_inline)) {
+                const int k = c - '0';
+                if (c == 'y') return load1(yj + r * incy);
+                if (c == 's') return s[r] * factor;
+                return k == r ? times_diagonal(load1(block.at[k] + r), t[k]) : load1(block.at[k] + r) * t[k];
+            }));
+        });
+    };
+
+    constexpr bool sums_later = upper && how.sums[0] != Order("");
+    if (!sums_later) {
+        for (int k = 0; k < width; k++) {
+            const int from = upper ? 0 : k + 1, to = upper ? k : width;
+            for (int r = from; r < to; r++) s[k] = r == from ? mirrored(r, k) : s[k] + mirrored(r, k);
+        }
+    }
+    if (!upper) add_block_rows();
+
+    const int from = upper ? 0 : j + width, rows = upper ? j : n - from;
+    const Columns<T, width> outside(column, j, from);
+    Rows<T> to = {y + from * incy, incy};
+    int p = -1;
+    if (width == how.width ? how.guide != none && incy : incx == 1 && incy == 1) {
+        p = peel(width < how.width || how.guide == on_y ? to.p : outside.at[how.guide]);
+    }
+    add_and_dot<how.rows>(rows, p, outside, t, x + from * incx, incx, to, s);
+
+    if constexpr (upper) {
+        if constexpr (sums_later) {
+            each([&](auto k) {
+                s[k] = add_up<how.sums[k]>([&](char c) __attribute__((always_inline)) {
+                    return c == 's' ? s[k] : mirrored(c - '0', k);
+                });
+            });
+        }
+        add_block_rows();
+    } else if (how.width != 2 || width == 2) {  // the odd last column has no sum
+        for (int k = 0; k < width; k++) store1(yj + k * incy, load1(yj + k * incy) + s[k] * factor);
+    }
+}
+
+// y += alpha A x for the stored columns from .. to - 1
+template <Recipe how, bool upper, class T, class Column>
+void add_columns(int from, int to, int n, T alpha, Column column, const T* x, int incx, T* y, int incy)
+{
+    in_blocks<how.width, 1>(from, to, [&](auto width, int j) {
+        add_block<how, upper, width>(j, n, alpha, column, x, incx, y, incy);
+    });
+}
+
+template <Recipe (*recipe)(bool, bool), class T, class Column>
+ZQR_INLINE void multiply(bool upper, int n, T alpha, Column column, const T* x, int incx, T beta, T* y, int incy)
+{
+    x = first(x, n, incx);
+    y = first(y, n, incy);
+    scale(n, beta, y, incy);
+    if (alpha == T(0)) return;
+    const bool unit = incx == 1 && incy == 1;
+    if (unit && upper) add_columns<recipe(true, true), true>(0, n, n, alpha, column, x, 1, y, 1);
+    else if (unit) add_columns<recipe(false, true), false>(0, n, n, alpha, column, x, 1, y, 1);
+    else if (upper) add_columns<recipe(true, false), true>(0, n, n, alpha, column, x, incx, y, incy);
+    else add_columns<recipe(false, false), false>(0, n, n, alpha, column, x, incx, y, incy);
+}
+
+template <class T>
+void symv(const char* uplo, const int* n, const T* alpha, const T* a, const int* lda, const T* x, const int* incx,
+    const T* beta, T* y, const int* incy)
+{
+    if (*n < 1) return;
+    multiply<full<T>>(is(uplo, 'U'), *n, *alpha, Full<const T>{a, *lda}, x, *incx, *beta, y, *incy);
+}
+template <class T>
+void spmv(const char* uplo, const int* n, const T* alpha, const T* a, const T* x, const int* incx, const T* beta, T* y,
+    const int* incy)
+{
+    if (*n < 1) return;
+    const bool upper = is(uplo, 'U');
+    multiply<packed<T>>(upper, *n, *alpha, Packed<const T>{a, (unsigned)*n, upper}, x, *incx, *beta, y, *incy);
+}
+
+// The share of the stored columns from .. to, counted from 1, in alpha A x. With `clear` what it adds to starts at 0.
+template <class T>
+void symv_columns(const char* uplo, const int* n, const int* from, const int* to, const T* alpha, const T* a,
+    const int* lda, const T* x, const int* clear, T* y)
+{
+    const bool upper = is(uplo, 'U');
+    const int first = *from - 1, last = *to;
+    if (*clear == 1) {
+        const int begin = upper ? 0 : first, end = upper ? last : *n;
+        if (begin < end) memset(y + begin, 0, (end - begin) * sizeof(T));
+    }
+    const Full<const T> column = {a, *lda};
+    if (upper) add_columns<full<T>(true, true), true>(first, last, 0, *alpha, column, x, 1, y, 1);
+    else add_columns<full<T>(false, true), false>(first, last, *n, *alpha, column, x, 1, y, 1);
+}
+
+} // namespace
+
+#define REAL(l, T)                                                   \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##symv, symv<T>)                  \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##symv_kernel, symv_columns<T>)   \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##spmv, spmv<T>)
+#define COMPLEX(l, T)                                                \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##hemv, symv<T>)                   \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##hpmv, spmv<T>)
+ZQR_SD(REAL)
+ZQR_CZ(COMPLEX)
+
+} // namespace zqr
