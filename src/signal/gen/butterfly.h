@@ -120,9 +120,10 @@ ZQR_INLINE void dft_odd(const Split<V>* x, Split<V>* y, Scale scale = {})
 
 // ---- Powers of two
 
-template <int sign, class X> ZQR_INLINE void dft4(const X* x, X* y)
+template <int sign, class X, class Scale = Unscaled> ZQR_INLINE void dft4(const X* x, X* y, Scale scale = {})
 {
-    const X a = x[0] + x[2], b = x[0] - x[2], c = x[1] + x[3], d = turned<sign>(x[1] - x[3]);
+    const X a = scale(x[0] + x[2]), b = scale(x[0] - x[2]);
+    const X c = scale(x[1] + x[3]), d = turned<sign>(scale(x[1] - x[3]));
     y[0] = a + c;
     y[1] = b + d;
     y[2] = a - c;
@@ -130,11 +131,11 @@ template <int sign, class X> ZQR_INLINE void dft4(const X* x, X* y)
 }
 
 // Lengths 8 and 16 form outputs k and N - k together, from real multiples of the differences alone.
-template <int sign, class X> ZQR_INLINE void dft8(const X* x, X* y)
+template <int sign, class X, class Scale = Unscaled> ZQR_INLINE void dft8(const X* x, X* y, Scale scale = {})
 {
     constexpr Element<X> r = 0.7071067811865476;
     X u[4], d[4], even[4];
-    unroll<4>([&](auto n) ZQR_LAMBDA { u[n] = x[n] + x[n + 4]; d[n] = x[n] - x[n + 4]; });
+    unroll<4>([&](auto n) ZQR_LAMBDA { u[n] = scale(x[n] + x[n + 4]); d[n] = scale(x[n] - x[n + 4]); });
     dft4<sign>(u, even);
     unroll<4>([&](auto k) ZQR_LAMBDA { y[2 * k] = even[k]; });
     const X p = d[1] * r, q = d[3] * r;
@@ -225,15 +226,18 @@ ZQR_INLINE void dft_two_stages(const X* x, X* y, First scale_first = {}, Between
     });
 }
 
-// scale_first is applied to x[0] and the first sums and differences of odd and composite lengths.
+// scale_first is applied to the first sums and differences, and to what enters none. Length 16 has no use for it.
 template <int N, int sign, Centre centre, Centre others, class X, class First>
 ZQR_INLINE void dft(const X* x, X* y, First scale_first)
 {
     constexpr int A = first_stage(N);
-    if constexpr (N == 1) y[0] = x[0];
-    else if constexpr (N == 2) { const X a = x[0] + x[1], b = x[0] - x[1]; y[0] = a; y[1] = b; }
-    else if constexpr (N == 4) dft4<sign>(x, y);
-    else if constexpr (N == 8) dft8<sign>(x, y);
+    if constexpr (N == 1) y[0] = scale_first(x[0]);
+    else if constexpr (N == 2) {
+        const X a = scale_first(x[0] + x[1]), b = scale_first(x[0] - x[1]);
+        y[0] = a;
+        y[1] = b;
+    } else if constexpr (N == 4) dft4<sign>(x, y, scale_first);
+    else if constexpr (N == 8) dft8<sign>(x, y, scale_first);
     else if constexpr (N == 16) dft16<sign>(x, y);
     else if constexpr (A > 1) dft_two_stages<A, N / A, sign, centre, others>(x, y, scale_first);
     else dft_odd<N, sign, centre>(x, y, scale_first);

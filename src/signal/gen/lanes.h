@@ -64,6 +64,8 @@ template <int sign, class T> ZQR_INLINE Pack<Cx<T>> rotated(Pack<Cx<T>> a, Pack<
     return {a.v * spread<0>(w.v) + swapped(a) * im};
 }
 
+template <class T> ZQR_INLINE Pack<Cx<T>> conjugate(Pack<Cx<T>> a) { return {flip(a.v, pairs<T>(0, -0.0))}; }
+
 // ---- Separate real and imaginary parts
 
 template <class V> ZQR_INLINE Split<V> operator+(Split<V> a, Split<V> b) { return {a.re + b.re, a.im + b.im}; }

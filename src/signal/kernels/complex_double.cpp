@@ -1,0 +1,8 @@
+#include "signal/dft/kernels.h"
+#include "signal/kernels/short.h"
+
+namespace zqr {
+
+ZQR_SHORT_KERNELS(ZQR_SHORT_EXPORT, double, c, c, 64fc, Complex)
+
+} // namespace zqr

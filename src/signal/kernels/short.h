@@ -1,0 +1,93 @@
+// Transforms of short lengths on the caller's arrays. Everything is read before the first result is stored.
+#pragma once
+
+#include "signal/gen/real.h"
+
+namespace zqr {
+
+// A scaled transform of two equal halves scales the second half after all sums, where the first half scales early.
+template <int N, class Scale> constexpr Centre centre_of_others =
+    (N == 10 || N == 14) && !std::is_same_v<Scale, Unscaled> ? Centre::last : Centre::second;
+
+// ---- Complex numbers
+
+template <int N, int sign, class T, class Scale> ZQR_INLINE void transform(const Cx<T>* src, Cx<T>* dst, Scale scale)
+{
+    Pack<Cx<T>> x[N], y[N];
+    unroll<N>([&](auto n) ZQR_LAMBDA { x[n] = load1(src + n); });
+    if constexpr (sizeof(T) == 4 && (N == 6 || N == 10 || N == 14)) {
+        dft_two_stages<N / 2, 2, sign>(x, y, Unscaled{}, scale);
+        unroll<N>([&](auto k) ZQR_LAMBDA { store1(dst + k, y[k]); });
+    } else {
+        dft<N, sign>(x, y);
+        unroll<N>([&](auto k) ZQR_LAMBDA { store1(dst + k, scale(y[k])); });
+    }
+}
+
+// ---- Real and imaginary parts in two arrays
+
+template <int N, int sign, class T, class Scale>
+ZQR_INLINE void transform(const T* re, const T* im, T* dst_re, T* dst_im, Scale scale)
+{
+    constexpr bool late = N == 8 || N == 16 || N == 32;  // the others scale the first sums
+    Pack<Cx<T>> x[N], y[N];
+    unroll<N>([&](auto n) ZQR_LAMBDA {
+        if constexpr (sizeof(T) == 4) x[n].v = Vector<T>{re[n], im[n], 0, 0};
+        else x[n].v = Vector<T>{re[n], im[n]};
+    });
+    if constexpr (late) dft<N, sign>(x, y);
+    else dft<N, sign, Centre::second, centre_of_others<N, Scale>>(x, y, scale);
+    unroll<N>([&](auto k) ZQR_LAMBDA {
+        if constexpr (late) y[k] = scale(y[k]);
+        dst_re[k] = y[k].v[0];
+        dst_im[k] = y[k].v[1];
+    });
+}
+
+// ---- Real numbers, and their spectra in the order R0, R(N/2) if N is even, R1, I1, R2, I2 ...
+
+template <int N, int sign, class T, class Scale> ZQR_INLINE void transform(const T* src, T* dst, Scale scale)
+{
+    constexpr int first = N % 2 ? 1 : 2, pairs = (N - 1) / 2;
+    constexpr Centre others = centre_of_others<N, Scale>;
+    T x[N];
+    Bin<T> z[N / 2 + 1];
+    if constexpr (sign == forward) {
+        unroll<N>([&](auto n) ZQR_LAMBDA { x[n] = src[n]; });
+        real_forward<N, Centre::second, others>(x, z, scale);
+        dst[0] = real_part(z[0]);
+        if constexpr (first == 2) dst[1] = real_part(z[N / 2]);
+        unroll<pairs>([&](auto k) ZQR_LAMBDA { store1((Cx<T>*)(dst + first + 2 * k), z[k + 1]); });
+    } else {
+        z[0] = {zqr::pairs<T>(src[0], 0)};
+        if constexpr (first == 2) z[N / 2] = {zqr::pairs<T>(src[1], 0)};
+        unroll<pairs>([&](auto k) ZQR_LAMBDA { z[k + 1] = load1((const Cx<T>*)(src + first + 2 * k)); });
+        real_inverse<N, Centre::second, others>(z, x, scale);
+        unroll<N>([&](auto n) ZQR_LAMBDA { dst[n] = x[n]; });
+    }
+}
+
+// ---- The shapes of signal/dft/kernels.h
+
+template <int N, int sign, class T> void short_dft(const Cx<T>* x, Cx<T>* y) { transform<N, sign>(x, y, Unscaled{}); }
+template <int N, int sign, class T> void short_dft(const Cx<T>* x, Cx<T>* y, T scale)
+{
+    transform<N, sign>(x, y, Scaled<T>{scale});
+}
+template <int N, int sign, class T> void short_dft(const T* re, const T* im, T* y_re, T* y_im)
+{
+    transform<N, sign>(re, im, y_re, y_im, Unscaled{});
+}
+template <int N, int sign, class T> void short_dft(const T* re, const T* im, T* y_re, T* y_im, T scale)
+{
+    transform<N, sign>(re, im, y_re, y_im, Scaled<T>{scale});
+}
+template <int N, int sign, class T> void short_dft(const T* x, T* y) { transform<N, sign>(x, y, Unscaled{}); }
+template <int N, int sign, class T> void short_dft(const T* x, T* y, T scale)
+{
+    transform<N, sign>(x, y, Scaled<T>{scale});
+}
+
+#define ZQR_SHORT_EXPORT(sign, n, Kind, T, name) ZQR_EXPORT_AS(name, *static_cast<Kind<T>>(short_dft<n, sign, T>))
+
+} // namespace zqr

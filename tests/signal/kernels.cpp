@@ -1,0 +1,201 @@
+// Every kernel of a short length against its definition in wider precision.
+#include "signal/dft/kernels.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+#include <vector>
+
+using namespace zqr;
+
+namespace {
+
+template <class T> constexpr double tolerance = sizeof(T) == 8 ? 1e-15 : 5e-7;
+template <class T> using Numbers = std::vector<T>;
+
+template <class T> Numbers<T> noise(int n)
+{
+    static unsigned state = 1;
+    Numbers<T> x(n);
+    for (T& t : x) t = T((int)(state = state * 1664525 + 1013904223) / 2147483648.0);
+    return x;
+}
+
+// Interleaved complex data throughout.
+template <class T> Numbers<T> definition(const Numbers<T>& x, int sign)
+{
+    const int n = x.size() / 2;
+    Numbers<T> y;
+    for (int k = 0; k < n; k++) {
+        long double re = 0, im = 0;
+        for (int j = 0; j < n; j++) {
+            const long double angle = sign * 2 * acosl(-1) * (j * k % n) / n, c = cosl(angle), s = sinl(angle);
+            re += x[2 * j] * c - x[2 * j + 1] * s;
+            im += x[2 * j] * s + x[2 * j + 1] * c;
+        }
+        y.push_back(re);
+        y.push_back(im);
+    }
+    return y;
+}
+
+template <class T> void expect_near(const Numbers<T>& expected, const Numbers<T>& y)
+{
+    for (size_t i = 0; i < expected.size(); i++) EXPECT_NEAR(expected[i], y[i], expected.size() * tolerance<T>) << i;
+}
+template <class T> Numbers<T> times(Numbers<T> x, T scale) { for (T& t : x) t *= scale; return x; }
+
+// Runs a kernel at an odd address, then in place, and checks that it stays within its array.
+template <class T, class Run> Numbers<T> run(const Numbers<T>& x, Run kernel)
+{
+    const int n = x.size();
+    Numbers<T> y(n + 2, 7), z(n + 1, 7);
+    std::copy(x.begin(), x.end(), z.begin());
+    kernel(x.data(), &y[1]);
+    kernel(z.data(), z.data());
+    EXPECT_TRUE(y[0] == 7 && y[n + 1] == 7 && z[n] == 7);
+    y = Numbers<T>(&y[1], &y[n + 1]);
+    z.pop_back();
+    EXPECT_EQ(y, z);
+    return y;
+}
+
+// From the order R0, R(n/2) if n is even, R1, I1 ... to n complex numbers.
+template <class T> Numbers<T> whole_spectrum(const Numbers<T>& packed)
+{
+    const int n = packed.size();
+    Numbers<T> z(2 * n);
+    z[0] = packed[0];
+    if (n % 2 == 0) z[n] = packed[1];
+    for (int k = 1; 2 * k < n; k++) {
+        const int at = 2 * k - n % 2;
+        z[2 * k] = z[2 * (n - k)] = packed[at];
+        z[2 * k + 1] = packed[at + 1];
+        z[2 * (n - k) + 1] = -packed[at + 1];
+    }
+    return z;
+}
+
+template <class T> class Kernels : public testing::Test {};
+using Precisions = testing::Types<float, double>;
+TYPED_TEST_SUITE(Kernels, Precisions);
+
+template <class Check> void for_each_length(Check check)
+{
+    for (int sign : {forward, inverse})
+        for (int n = 1; n <= 32; n++)
+            if (n <= 16 || n == 32) {
+                SCOPED_TRACE(testing::Message() << "length " << n << (sign == forward ? " forward" : " inverse"));
+                check(n, sign);
+            }
+}
+
+TYPED_TEST(Kernels, Complex)
+{
+    using T = TypeParam;
+    for_each_length([](int n, int sign) {
+        const auto x = noise<T>(2 * n), expected = definition(x, sign);
+        expect_near(expected, run(x, [&](const T* x, T* y) {
+            dft_kernel<ComplexKernel<T>>(sign, n)((const Cx<T>*)x, (Cx<T>*)y);
+        }));
+        expect_near(times<T>(expected, 0.3), run(x, [&](const T* x, T* y) {
+            dft_kernel<ScaledComplexKernel<T>>(sign, n)((const Cx<T>*)x, (Cx<T>*)y, 0.3);
+        }));
+    });
+}
+
+TYPED_TEST(Kernels, Split)
+{
+    using T = TypeParam;
+    const auto interleaved = [](const Numbers<T>& split) {
+        const int n = split.size() / 2;
+        Numbers<T> z;
+        for (int i = 0; i < n; i++) { z.push_back(split[i]); z.push_back(split[n + i]); }
+        return z;
+    };
+    for_each_length([&](int n, int sign) {
+        const auto x = noise<T>(2 * n), expected = definition(interleaved(x), sign);
+        expect_near(expected, interleaved(run(x, [&](const T* x, T* y) {
+            dft_kernel<SplitKernel<T>>(sign, n)(x, x + n, y, y + n);
+        })));
+        expect_near(times<T>(expected, 0.3), interleaved(run(x, [&](const T* x, T* y) {
+            dft_kernel<ScaledSplitKernel<T>>(sign, n)(x, x + n, y, y + n, 0.3);
+        })));
+    });
+}
+
+TYPED_TEST(Kernels, Real)
+{
+    using T = TypeParam;
+    for_each_length([](int n, int sign) {
+        const auto x = noise<T>(n);
+        const auto plain = run(x, [&](const T* x, T* y) { dft_kernel<RealKernel<T>>(sign, n)(x, y); });
+        const auto scaled = run(x, [&](const T* x, T* y) { dft_kernel<ScaledRealKernel<T>>(sign, n)(x, y, 0.3); });
+        Numbers<T> in(2 * n);
+        for (int i = 0; i < n; i++) in[2 * i] = x[i];
+        if (sign == forward) {
+            const auto expected = definition(in, forward);
+            expect_near(expected, whole_spectrum(plain));
+            expect_near(times<T>(expected, 0.3), whole_spectrum(scaled));
+        } else {
+            const auto z = definition(whole_spectrum(x), inverse);
+            Numbers<T> expected;
+            for (int i = 0; i < n; i++) expected.push_back(z[2 * i]);
+            expect_near(expected, plain);
+            expect_near(times<T>(expected, 0.3), scaled);
+        }
+        // An in-place transform of an odd length hands over a destination one element further on.
+        Numbers<T> shifted = x;
+        shifted.push_back(0);
+        dft_kernel<RealKernel<T>>(sign, n)(&shifted[0], &shifted[1]);
+        EXPECT_EQ(plain, Numbers<T>(shifted.begin() + 1, shifted.end()));
+    });
+}
+
+// What the order of sums promises to the last bit.
+TYPED_TEST(Kernels, Identities)
+{
+    using T = TypeParam;
+    for_each_length([](int n, int sign) {
+        Numbers<T> x = noise<T>(2 * n), y(2 * n), z(2 * n);
+        const auto conjugated = [](Numbers<T> x) { for (size_t i = 1; i < x.size(); i += 2) x[i] = -x[i]; return x; };
+        const auto transform = [n](int sign, const Numbers<T>& x, Numbers<T>& y) {
+            dft_kernel<ComplexKernel<T>>(sign, n)((const Cx<T>*)x.data(), (Cx<T>*)y.data());
+        };
+        transform(sign, x, y);
+        transform(-sign, conjugated(x), z);
+        EXPECT_EQ(y, conjugated(z));
+        dft_kernel<ScaledComplexKernel<T>>(sign, n)((const Cx<T>*)x.data(), (Cx<T>*)z.data(), 1);
+        EXPECT_EQ(y, z);
+
+        // A real forward transform is the split one of numbers without imaginary parts.
+        if (sign == forward && n != 9 && (n & (n - 1))) {
+            Numbers<T> re = noise<T>(n), im(n), y_re(n), y_im(n), spectrum(n);
+            dft_kernel<RealKernel<T>>(forward, n)(re.data(), spectrum.data());
+            dft_kernel<SplitKernel<T>>(forward, n)(re.data(), im.data(), y_re.data(), y_im.data());
+            const auto whole = whole_spectrum(spectrum);
+            for (int k = 0; 2 * k <= n; k++) {
+                EXPECT_EQ(y_re[k], whole[2 * k]);
+                EXPECT_EQ(y_im[k], whole[2 * k + 1]);
+            }
+        }
+    });
+}
+
+TEST(KernelConstants, AreTheOnesOfTheTables)
+{
+    const auto second = [](int n) {  // the transform of an impulse at element 1 returns the roots
+        Numbers<Cx<double>> x(n), y(n);
+        x[1] = 1;
+        dft_kernel<ComplexKernel<double>>(forward, n)(x.data(), y.data());
+        return y;
+    };
+    EXPECT_EQ(second(3)[1], Cx<double>(-0.5, -0.8660254037844386));
+    EXPECT_EQ(second(5)[1], Cx<double>(0.30901699437494745, -0.9510565162951535));
+    EXPECT_EQ(second(5)[2], Cx<double>(-0.8090169943749473, -0.5877852522924732));
+    EXPECT_EQ(second(7)[3], Cx<double>(-0.900968867902419, -0.43388373911755823));
+    EXPECT_EQ(second(9)[4], Cx<double>(-0.9396926207859084, -0.3420201433256687));
+    EXPECT_EQ(second(11)[5], Cx<double>(-0.9594929736144974, -0.28173255684142967));
+    EXPECT_EQ(second(13)[6], Cx<double>(-0.970941817426052, -0.23931566428755768));
+}
+
+} // namespace
