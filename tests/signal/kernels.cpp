@@ -7,6 +7,21 @@
 
 using namespace zqr;
 
+#define DECLARE(T, C, c, r)                                                                                \
+    void zqr_dft_r7v_ownscDft_Dir_##c(const C*, C*, int, int, const T*, T*);                               \
+    void zqr_dft_r7v_ownscDft_Dir_##r(const T*, const T*, T*, T*, int, int, const T*, T*);                 \
+    void zqr_dft_r7v_ownsrDftFwd_Dir_##r(const T*, T*, int, const T*, T*);                                 \
+    void zqr_dft_r7v_ownsrDftInv_Dir_##r(const T*, T*, int, const T*, T*);                                 \
+    int zqr_dft_r7v_ownsGetSizeTabDftFwdRec_##r(int);                                                      \
+    char* zqr_dft_r7v_ownsInitTabDftFwdRec_##r(int, const C*, char*);                                      \
+    char* zqr_dft_r7v_ownsInitTabDftInvRec_##r(int, const C*, char*);                                      \
+    void zqr_dft_r7v_ownsrDftFwdRecombine_##r(T*, int, const void*);                                       \
+    void zqr_dft_r7v_ownsrDftInvRecombine_##r(const T*, T*, int, const void*);
+extern "C" {
+DECLARE(double, Cx<double>, 64fc, 64f)
+DECLARE(float, Cx<float>, 32fc, 32f)
+}
+
 namespace {
 
 template <class T> constexpr double tolerance = sizeof(T) == 8 ? 1e-15 : 5e-7;
@@ -179,6 +194,93 @@ TYPED_TEST(Kernels, Identities)
             }
         }
     });
+}
+
+// ---- Direct sums and the recombination of real transforms
+
+template <class T> struct Direct;
+#define COLLECT(T, c, r)                                                                                   \
+    template <> struct Direct<T> {                                                                         \
+        static constexpr auto complex = zqr_dft_r7v_ownscDft_Dir_##c;                                      \
+        static constexpr auto split = zqr_dft_r7v_ownscDft_Dir_##r;                                        \
+        static constexpr auto real_forward = zqr_dft_r7v_ownsrDftFwd_Dir_##r;                              \
+        static constexpr auto real_inverse = zqr_dft_r7v_ownsrDftInv_Dir_##r;                              \
+        static constexpr auto room = zqr_dft_r7v_ownsGetSizeTabDftFwdRec_##r;                              \
+        static constexpr auto forward_table = zqr_dft_r7v_ownsInitTabDftFwdRec_##r;                        \
+        static constexpr auto inverse_table = zqr_dft_r7v_ownsInitTabDftInvRec_##r;                        \
+        static constexpr auto recombine = zqr_dft_r7v_ownsrDftFwdRecombine_##r;                            \
+        static constexpr auto recombine_inverse = zqr_dft_r7v_ownsrDftInvRecombine_##r;                    \
+    };
+COLLECT(double, 64fc, 64f)
+COLLECT(float, 32fc, 32f)
+
+// n roots exp(-2 pi i k / n), and twice their positions.
+template <class T> struct alignas(16) DirectTable {
+    T values[2 * 100 + 2 * 100 * 4 / sizeof(T)];
+    explicit DirectTable(int n)
+    {
+        int* positions = (int*)(values + 2 * n);
+        for (int i = 0; i < 2 * n; i++) positions[i] = 2 * (i % n);
+        for (int k = 0; k < n; k++) {
+            values[2 * k] = cosl(2 * acosl(-1) * k / n);
+            values[2 * k + 1] = -sinl(2 * acosl(-1) * k / n);
+        }
+    }
+};
+
+TYPED_TEST(Kernels, DirectSums)
+{
+    using T = TypeParam;
+    for (int n : {1, 2, 3, 4, 5, 6, 7, 8, 9, 17, 22, 24, 89}) {
+        SCOPED_TRACE(n);
+        const DirectTable<T> table(n);
+        alignas(16) T work[2 * 100];
+        for (int direction : {1, 0, -1}) {
+            const auto x = noise<T>(2 * n), expected = definition(x, direction < 0 ? inverse : forward);
+            const auto y = run(x, [&](const T* x, T* y) {
+                Direct<T>::complex((const Cx<T>*)x, (Cx<T>*)y, n, direction, table.values, work);
+            });
+            expect_near(expected, y);
+            Numbers<T> re, im;
+            for (int i = 0; i < n; i++) { re.push_back(x[2 * i]); im.push_back(x[2 * i + 1]); }
+            Direct<T>::split(re.data(), im.data(), re.data(), im.data(), n, direction, table.values, work);
+            for (int i = 0; i < n; i++) EXPECT_TRUE(re[i] == y[2 * i] && im[i] == y[2 * i + 1]);
+        }
+        const auto x = noise<T>(n);
+        Numbers<T> in(2 * n);
+        for (int i = 0; i < n; i++) in[2 * i] = x[i];
+        const auto y = run(x, [&](const T* x, T* y) { Direct<T>::real_forward(x, y, n, table.values, work); });
+        expect_near(definition(in, forward), whole_spectrum(y));
+        expect_near(times<T>(x, n), run(y, [&](const T* x, T* y) {
+            Direct<T>::real_inverse(x, y, n, table.values, work);
+        }));
+    }
+}
+
+TYPED_TEST(Kernels, RecombinationMakesRealTransforms)
+{
+    using T = TypeParam;
+    for (int n : {6, 8, 18, 20, 22, 24, 26, 30}) {
+        SCOPED_TRACE(n);
+        const int m = n / 2;
+        const DirectTable<T> base(n);  // begins with the roots
+        alignas(64) char memory[2][512];
+        const int room = Direct<T>::room(n);
+        EXPECT_EQ(room % 64, 0);
+        char* const moved_up = memory[0] + 64;
+        EXPECT_LE(Direct<T>::forward_table(n, (const Cx<T>*)base.values, memory[0] + 1), moved_up + room);
+        EXPECT_LE(Direct<T>::inverse_table(n, (const Cx<T>*)base.values, memory[1]), memory[1] + room);
+
+        const auto x = noise<T>(n);
+        Numbers<T> in(2 * n);
+        for (int i = 0; i < n; i++) in[2 * i] = x[i];
+        auto spectrum = definition(x, forward);  // numbers in pairs are complex ones
+        Direct<T>::recombine(spectrum.data(), m, moved_up);
+        expect_near(definition(in, forward), whole_spectrum(spectrum));
+
+        const auto pairs = run(spectrum, [&](const T* x, T* y) { Direct<T>::recombine_inverse(x, y, m, memory[1]); });
+        expect_near(times<T>(x, n), definition(pairs, inverse));
+    }
 }
 
 TEST(KernelConstants, AreTheOnesOfTheTables)

@@ -166,6 +166,83 @@ TEST(Passes, TwiddleAndClosing)
             }
 }
 
+template <class T> void check_passes_of_any_factor(int f, int m, int sign)
+{
+    SCOPED_TRACE(testing::Message() << "factor " << f << ", m " << m << (sign == forward ? " forward, " : " inverse, ") << sizeof(T));
+    const bool blocked = m % block<T> == 0;
+    const int size = f * m, in_block = blocked ? block<T> : 1;
+    alignas(16) static T direct[2 * 23 + 2 * 23 * 4 / sizeof(T)], scratch[4 * 2 * 23];
+    alignas(16) static Cx<T> twiddles[23 * 8], work[23 * 8];
+    for (int i = 0; i < 2 * f; i++) ((int*)(direct + 2 * f))[i] = 2 * (i % f);
+    for (int k = 0; k < f; k++) {
+        direct[2 * k] = root_of(k, f).re;
+        direct[2 * k + 1] = root_of(k, f).im;
+    }
+    for (int j = 0; j < m; j++)
+        for (int q = 0; q < f; q++) {
+            const Exact w = root_of(long(j) * q, size);
+            T* at = (T*)twiddles + 2 * (j / in_block * in_block * f + q * in_block);
+            at[blocked ? j % in_block : 0] = q ? T(w.re) : T(NAN);
+            at[blocked ? j % in_block + in_block : 1] = q ? T(w.im) : T(NAN);
+        }
+
+    const auto x = noise<T>(size);
+    auto y = x;
+    std::copy_n(x.begin(), size, work);
+    std::vector<T> re(size), im(size);
+    dft_kernel<AnyTwiddlePass<T>>(sign)(y.data(), y.data(), f, m, direct, twiddles, scratch);
+    dft_kernel<AnyClosingPass<T>>(sign)(work, re.data(), im.data(), f, m, direct, twiddles, scratch);
+    for (int j = 0; j < m; j++) {
+        Numbers<T> in;
+        for (int q = 0; q < f; q++) {
+            Exact w = root_of(long(j) * q, size);
+            if (sign == inverse) w = {w.re, -w.im};
+            const Cx<T> z = work_element(x.data(), q * m + j, blocked);
+            w = w * Exact(z.re, z.im);
+            in.push_back({(T)w.re, (T)w.im});
+        }
+        for (int k = 0; k < f; k++) {
+            expect_near(transform(in, k, sign), work_element(y.data(), k * m + j, blocked), 2 * f);
+            EXPECT_EQ(work_element(y.data(), k * m + j, blocked), Cx<T>(re[k * m + j], im[k * m + j]));
+        }
+    }
+
+    // The prime pass, on columns of every second number.
+    const int stride = 2, count = m / 2;
+    dft_kernel<AnyPrimePass<T>>(sign)(x.data(), stride, work, f, count, direct, scratch);
+    for (int i = 0; i < size; i++) { re[i] = x[i].re; im[i] = x[i].im; }
+    dft_kernel<AnySplitPrimePass<T>>(sign)(re.data(), im.data(), stride, y.data(), f, count, direct, scratch);
+    for (int j = 0; j < count; j++) {
+        Numbers<T> in;
+        for (int q = 0; q < f; q++) in.push_back(x[(j + q * count) * stride]);
+        for (int k = 0; k < f; k++) {
+            expect_near(transform(in, k, sign), work[j * f + k], f);
+            EXPECT_EQ(work[j * f + k], y[j * f + k]);
+        }
+    }
+}
+
+TEST(Passes, AnyFactor)
+{
+    for (int sign : {forward, inverse})
+        for (int f : {3, 5, 7, 9, 17, 23})
+            for (int m : {1, 2, 3, 4, 6, 8}) {
+                check_passes_of_any_factor<double>(f, m, sign);
+                check_passes_of_any_factor<float>(f, m, sign);
+            }
+}
+
+extern "C" void zqr_dft_r7v_ownscDftReord_32fc(Cx<float>*, int);
+
+TEST(Passes, BlocksBecomeOrdinaryNumbers)
+{
+    const auto x = noise<float>(9);
+    auto y = x;
+    zqr_dft_r7v_ownscDftReord_32fc(&y[0], 8);
+    for (int i = 0; i < 8; i++) EXPECT_EQ(y[i], work_element(x.data(), i, true));
+    EXPECT_EQ(y[8], x[8]);
+}
+
 // The factor sqrt(1/2) of the double pass of length 8 is one unit in the last place below its nearest double.
 TEST(Passes, PrimeOfLengthEightKeepsItsConstant)
 {

@@ -98,6 +98,8 @@ template <class T> using AnyClosingPass = void (*)(const Cx<T>* work, T* re, T* 
 #define ZQR_PASSES(X, Dir, sign, T, complex, real)                                                                 \
     ZQR_PRIME_PASSES(X, Dir, sign, T, complex, real)                                                               \
     ZQR_TWIDDLE_PASSES(X, Dir, sign, T, complex, real)                                                             \
+    ZQR_ANY_PASSES(X, Dir, sign, T, complex, real)
+#define ZQR_ANY_PASSES(X, Dir, sign, T, complex, real)                                                             \
     X(sign, 0, AnyPrimePass, T, zqr_dft_r7v_ownscDft##Dir##_Prime_##complex)                                       \
     X(sign, 0, AnySplitPrimePass, T, zqr_dft_r7v_ownscrDft##Dir##_Prime_##real)                                    \
     X(sign, 0, AnyTwiddlePass, T, zqr_dft_r7v_ownscDft##Dir##_Fact_##complex)                                      \

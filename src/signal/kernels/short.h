@@ -1,6 +1,7 @@
 // Transforms of short lengths on the caller's arrays. Everything is read before the first result is stored.
 #pragma once
 
+#include "signal/gen/arrays.h"
 #include "signal/gen/real.h"
 
 namespace zqr {
@@ -11,42 +12,27 @@ template <int N, class Scale> constexpr Centre centre_of_others =
 
 // ---- Complex numbers
 
-template <int N, int sign, class T, class Scale> ZQR_INLINE void transform(const Cx<T>* src, Cx<T>* dst, Scale scale)
+template <int N, int sign, class Source, class Sink, class Scale>
+ZQR_INLINE void transform(Source src, Sink dst, Scale scale)
 {
-    Pack<Cx<T>> x[N], y[N];
-    unroll<N>([&](auto n) ZQR_LAMBDA { x[n] = load1(src + n); });
-    if constexpr (sizeof(T) == 4 && (N == 6 || N == 10 || N == 14)) {
-        dft_two_stages<N / 2, 2, sign>(x, y, Unscaled{}, scale);
-        unroll<N>([&](auto k) ZQR_LAMBDA { store1(dst + k, y[k]); });
-    } else {
+    using X = typename Source::X;
+    constexpr bool single = sizeof(Element<X>) == 4, split = in_two_arrays<Source>;
+    constexpr bool power = (N & (N - 1)) == 0;
+    X x[N], y[N];
+    unroll<N>([&](auto n) ZQR_LAMBDA { x[n] = src.load1(n); });
+    // Where the scale stands decides the last bits: after the first sums, between two stages, or at the end.
+    if constexpr (split && (!power || N <= 4)) dft<N, sign, Centre::second, centre_of_others<N, Scale>>(x, y, scale);
+    else if constexpr (single && !split && N % 4 == 2 && N > 2) dft_two_stages<N / 2, 2, sign>(x, y, Unscaled{}, scale);
+    else {
         dft<N, sign>(x, y);
-        unroll<N>([&](auto k) ZQR_LAMBDA { store1(dst + k, scale(y[k])); });
+        unroll<N>([&](auto k) ZQR_LAMBDA { y[k] = scale(y[k]); });
     }
-}
-
-// ---- Real and imaginary parts in two arrays
-
-template <int N, int sign, class T, class Scale>
-ZQR_INLINE void transform(const T* re, const T* im, T* dst_re, T* dst_im, Scale scale)
-{
-    constexpr bool late = N == 8 || N == 16 || N == 32;  // the others scale the first sums
-    Pack<Cx<T>> x[N], y[N];
-    unroll<N>([&](auto n) ZQR_LAMBDA {
-        if constexpr (sizeof(T) == 4) x[n].v = Vector<T>{re[n], im[n], 0, 0};
-        else x[n].v = Vector<T>{re[n], im[n]};
-    });
-    if constexpr (late) dft<N, sign>(x, y);
-    else dft<N, sign, Centre::second, centre_of_others<N, Scale>>(x, y, scale);
-    unroll<N>([&](auto k) ZQR_LAMBDA {
-        if constexpr (late) y[k] = scale(y[k]);
-        dst_re[k] = y[k].v[0];
-        dst_im[k] = y[k].v[1];
-    });
+    unroll<N>([&](auto k) ZQR_LAMBDA { dst.store1(k, y[k]); });
 }
 
 // ---- Real numbers, and their spectra in the order R0, R(N/2) if N is even, R1, I1, R2, I2 ...
 
-template <int N, int sign, class T, class Scale> ZQR_INLINE void transform(const T* src, T* dst, Scale scale)
+template <int N, int sign, class T, class Scale> ZQR_INLINE void transform_real(const T* src, T* dst, Scale scale)
 {
     constexpr int first = N % 2 ? 1 : 2, pairs = (N - 1) / 2;
     constexpr Centre others = centre_of_others<N, Scale>;
@@ -69,23 +55,26 @@ template <int N, int sign, class T, class Scale> ZQR_INLINE void transform(const
 
 // ---- The shapes of signal/dft/kernels.h
 
-template <int N, int sign, class T> void short_dft(const Cx<T>* x, Cx<T>* y) { transform<N, sign>(x, y, Unscaled{}); }
+template <int N, int sign, class T> void short_dft(const Cx<T>* x, Cx<T>* y)
+{
+    transform<N, sign>(Interleaved{x}, Interleaved{y}, Unscaled{});
+}
 template <int N, int sign, class T> void short_dft(const Cx<T>* x, Cx<T>* y, T scale)
 {
-    transform<N, sign>(x, y, Scaled<T>{scale});
+    transform<N, sign>(Interleaved{x}, Interleaved{y}, Scaled<T>{scale});
 }
 template <int N, int sign, class T> void short_dft(const T* re, const T* im, T* y_re, T* y_im)
 {
-    transform<N, sign>(re, im, y_re, y_im, Unscaled{});
+    transform<N, sign>(TwoArrays{re, im}, TwoArrays{y_re, y_im}, Unscaled{});
 }
 template <int N, int sign, class T> void short_dft(const T* re, const T* im, T* y_re, T* y_im, T scale)
 {
-    transform<N, sign>(re, im, y_re, y_im, Scaled<T>{scale});
+    transform<N, sign>(TwoArrays{re, im}, TwoArrays{y_re, y_im}, Scaled<T>{scale});
 }
-template <int N, int sign, class T> void short_dft(const T* x, T* y) { transform<N, sign>(x, y, Unscaled{}); }
+template <int N, int sign, class T> void short_dft(const T* x, T* y) { transform_real<N, sign>(x, y, Unscaled{}); }
 template <int N, int sign, class T> void short_dft(const T* x, T* y, T scale)
 {
-    transform<N, sign>(x, y, Scaled<T>{scale});
+    transform_real<N, sign>(x, y, Scaled<T>{scale});
 }
 
 #define ZQR_SHORT_EXPORT(sign, n, Kind, T, name) ZQR_EXPORT_AS(name, *static_cast<Kind<T>>(short_dft<n, sign, T>))

@@ -1,84 +1,36 @@
 // The passes of a mixed-radix transform (see signal/dft/kernels.h), for any factor with a butterfly.
 #pragma once
 
+#include "signal/gen/arrays.h"
 #include "signal/gen/butterfly.h"
 
 namespace zqr {
 
-// ---- Registers of work data
-
-// Work data are blocked when a sub-length is a multiple of this.
-template <class T> constexpr int block = Pack<T>::size;
-
-template <class T> ZQR_INLINE Vector<T> load_aligned(const T* p) { return load((const T*)__builtin_assume_aligned(p, 16)).v; }
-
-// Real and imaginary parts to complex numbers, and back.
-template <class T> ZQR_INLINE void interleave(Split<Vector<T>> z, Pack<Cx<T>> (&out)[2])
-{
-    if constexpr (sizeof(T) == 4) {
-        out[0].v = __builtin_shufflevector(z.re, z.im, 0, 4, 1, 5);
-        out[1].v = __builtin_shufflevector(z.re, z.im, 2, 6, 3, 7);
-    } else {
-        out[0].v = __builtin_shufflevector(z.re, z.im, 0, 2);
-        out[1].v = __builtin_shufflevector(z.re, z.im, 1, 3);
-    }
-}
-template <class T> ZQR_INLINE Split<Vector<T>> separate(Pack<Cx<T>> a, Pack<Cx<T>> b)
-{
-    if constexpr (sizeof(T) == 4) return {__builtin_shufflevector(a.v, b.v, 0, 2, 4, 6), __builtin_shufflevector(a.v, b.v, 1, 3, 5, 7)};
-    else return {__builtin_shufflevector(a.v, b.v, 0, 2), __builtin_shufflevector(a.v, b.v, 1, 3)};
-}
-
 // ---- Prime passes
 
-// The caller's data: complex numbers, or real and imaginary parts in two arrays.
-template <class T> struct Interleaved {
-    static constexpr bool split = false;
-    const Cx<T>* x;
-    ZQR_INLINE Pack<Cx<T>> load1(int i) const { return zqr::load1(x + i); }
-    ZQR_INLINE Pack<Cx<T>> gather(int i, int stride) const { return zqr::gather(x + i, stride); }
-};
-template <class T> struct TwoArrays {
-    static constexpr bool split = true;
-    const T *re, *im;
-    ZQR_INLINE Pack<Cx<T>> load1(int i) const
-    {
-        if constexpr (sizeof(T) == 4) return {Vector<T>{re[i], im[i], 0, 0}};
-        else return {Vector<T>{re[i], im[i]}};
-    }
-    ZQR_INLINE Pack<Cx<T>> gather(int i, int stride) const
-    {
-        if constexpr (sizeof(T) == 4) return {Vector<T>{re[i], im[i], re[i + stride], im[i + stride]}};
-        else return load1(i);
-    }
-};
-
-// The transforms of length P that lie side by side in y, to successive work data.
+// The transforms of length P that lie side by side in y, or only the first, to successive work data.
 template <int P, bool all, class T> ZQR_INLINE void store_transforms(Cx<T>* work, const Pack<Cx<T>>* y)
 {
     constexpr int size = Pack<Cx<T>>::size;
+    const Blocked out{work};
     if constexpr (P % block<T> != 0) {
         unroll<P>([&](auto k) ZQR_LAMBDA {
-            store1(work + k, y[k]);
-            if constexpr (all && size == 2) store1(work + P + k, Pack<Cx<T>>{exchange<2>(y[k].v)});
+            out.store1(k, y[k]);
+            if constexpr (all && size == 2) out.store1(P + k, {exchange<2>(y[k].v)});
         });
     } else if constexpr (sizeof(T) == 8) {
-        unroll<P / 2>([&](auto k) ZQR_LAMBDA {
-            const auto z = separate(y[2 * k], y[2 * k + 1]);
-            store((T*)(work + 2 * k), Pack<T>{z.re});
-            store((T*)(work + 2 * k + 1), Pack<T>{z.im});
+        unroll<P / 2>([&](auto i) ZQR_LAMBDA {
+            const Vector<T> a = y[2 * i].v, b = y[2 * i + 1].v;
+            out.store_block(2 * i, {__builtin_shufflevector(a, b, 0, 2), __builtin_shufflevector(a, b, 1, 3)});
         });
     } else {
-        unroll<P / 4>([&](auto k) ZQR_LAMBDA {
-            const Vector<T> a = y[4 * k].v, b = y[4 * k + 1].v, c = y[4 * k + 2].v, d = y[4 * k + 3].v;
-            const Vector<T> ab = __builtin_shufflevector(a, b, 0, 4, 1, 5), cd = __builtin_shufflevector(c, d, 0, 4, 1, 5);
-            store((T*)(work + 4 * k), Pack<T>{__builtin_shufflevector(ab, cd, 0, 1, 4, 5)});
-            store((T*)(work + 4 * k + 2), Pack<T>{__builtin_shufflevector(ab, cd, 2, 3, 6, 7)});
-            if constexpr (all) {
-                const Vector<T> ab = __builtin_shufflevector(a, b, 2, 6, 3, 7), cd = __builtin_shufflevector(c, d, 2, 6, 3, 7);
-                store((T*)(work + P + 4 * k), Pack<T>{__builtin_shufflevector(ab, cd, 0, 1, 4, 5)});
-                store((T*)(work + P + 4 * k + 2), Pack<T>{__builtin_shufflevector(ab, cd, 2, 3, 6, 7)});
-            }
+        unroll<P / 4>([&](auto i) ZQR_LAMBDA {
+            const Vector<T> a = y[4 * i].v, b = y[4 * i + 1].v, c = y[4 * i + 2].v, d = y[4 * i + 3].v;
+            const auto store = [&](int at, Vector<T> ab, Vector<T> cd) ZQR_LAMBDA {
+                out.store_block(at, {__builtin_shufflevector(ab, cd, 0, 1, 4, 5), __builtin_shufflevector(ab, cd, 2, 3, 6, 7)});
+            };
+            store(4 * i, __builtin_shufflevector(a, b, 0, 4, 1, 5), __builtin_shufflevector(c, d, 0, 4, 1, 5));
+            if (all) store(P + 4 * i, __builtin_shufflevector(a, b, 2, 6, 3, 7), __builtin_shufflevector(c, d, 2, 6, 3, 7));
         });
     }
 }
@@ -99,12 +51,12 @@ template <int P, int sign, class Source, class X> ZQR_INLINE void prime_dft(cons
 {
     constexpr bool single = sizeof(Element<X>) == 4;
     if constexpr (P == 8 && !single) dft8_late<sign>(x, y);
-    else if constexpr (P == 8 && Source::split) dft_two_stages<4, 2, sign>(x, y);
+    else if constexpr (P == 8 && in_two_arrays<Source>) dft_two_stages<4, 2, sign>(x, y);
     else if constexpr (P == 16 && single) dft_two_stages<4, 4, sign>(x, y);
     else dft<P, sign, P == 5 ? Centre::second : Centre::last>(x, y);
 }
 
-template <int P, int sign, class T, class Source>
+template <int P, int sign, class Source, class T>
 ZQR_INLINE void transform_columns(Source source, int stride, Cx<T>* work, int count, int groups, const int* index)
 {
     using X = Pack<Cx<T>>;
@@ -129,62 +81,29 @@ ZQR_INLINE void transform_columns(Source source, int stride, Cx<T>* work, int co
 template <int P, int sign, class T>
 void prime_pass(const Cx<T>* x, int stride, Cx<T>* work, int count, int groups, const int* index)
 {
-    transform_columns<P, sign>(Interleaved<T>{x}, stride, work, count, groups, index);
+    transform_columns<P, sign>(Interleaved{x}, stride, work, count, groups, index);
 }
 template <int P, int sign, class T>
 void prime_pass(const T* re, const T* im, int stride, Cx<T>* work, int count, int groups, const int* index)
 {
-    transform_columns<P, sign>(TwoArrays<T>{re, im}, stride, work, count, groups, index);
+    transform_columns<P, sign>(TwoArrays{re, im}, stride, work, count, groups, index);
 }
 
 // ---- Twiddle and closing passes
 
-// Where a pass puts its results: back as they came, as complex numbers, or into two arrays.
-enum class Form { same, complex, split };
+template <class T> ZQR_INLINE Vector<T> load_aligned(const T* p) { return load((const T*)__builtin_assume_aligned(p, 16)).v; }
 
-template <class T> struct Sink { Cx<T>* y = nullptr; T *re = nullptr, *im = nullptr; };
-
-// One register, or `block` complex numbers, at element i.
-template <Form form, class T> ZQR_INLINE void put(Sink<T> sink, int i, Split<Vector<T>> z)
-{
-    if constexpr (form == Form::split) {
-        store(sink.re + i, Pack<T>{z.re});
-        store(sink.im + i, Pack<T>{z.im});
-    } else if constexpr (form == Form::same) {
-        store((T*)(sink.y + i), Pack<T>{z.re});
-        store((T*)(sink.y + i) + block<T>, Pack<T>{z.im});
-    } else {
-        Pack<Cx<T>> pair[2];
-        interleave(z, pair);
-        store(sink.y + i, pair[0]);
-        store(sink.y + i + block<T> / 2, pair[1]);
-    }
-}
-template <Form form, bool all, class T> ZQR_INLINE void put(Sink<T> sink, int i, Pack<Cx<T>> z)
-{
-    if constexpr (form == Form::split) {
-        sink.re[i] = z.v[0];
-        sink.im[i] = z.v[1];
-        if constexpr (all && sizeof(T) == 4) {
-            sink.re[i + 1] = z.v[2];
-            sink.im[i + 1] = z.v[3];
-        }
-    } else if constexpr (all) store(sink.y + i, z);
-    else store1(sink.y + i, z);
-}
-
-// One block of F rows of m numbers. Columns are combined a register at a time.
-template <int F, int sign, Form form, class T>
-ZQR_INLINE void twiddle_block(const Cx<T>* x, Sink<T> sink, int m, const Cx<T>* twiddles)
+// One block of F rows of m numbers; columns are combined a register at a time.
+template <int F, int sign, class Sink, class T>
+ZQR_INLINE void twiddle_block(const Cx<T>* x, Sink y, int m, const Cx<T>* twiddles)
 {
     using X = Pack<Cx<T>>;
     using Y = Split<Vector<T>>;
     const T* w = (const T*)twiddles;
-    // Columns from j on: with real and imaginary parts apart, or as complex numbers.
-    const auto apart = [&](int j, auto fetch, auto out_form) ZQR_LAMBDA {
+    const auto with_parts_apart = [&](int j, auto source, auto y) ZQR_LAMBDA {
         Y in[F], out[F];
         unroll<F>([&](auto r) ZQR_LAMBDA {
-            in[r] = fetch(x + r * m + j);
+            in[r] = source.load_block(r * m + j);
             if constexpr (r > 0) {
                 const T* at = w + 2 * block<T> * (r - 1);
                 in[r] = rotated<sign>(in[r], Y{load_aligned(at), load_aligned(at + block<T>)});
@@ -192,38 +111,36 @@ ZQR_INLINE void twiddle_block(const Cx<T>* x, Sink<T> sink, int m, const Cx<T>* 
         });
         w += 2 * block<T> * (F - 1);
         dft<F, sign>(in, out);
-        unroll<F>([&](auto k) ZQR_LAMBDA { put<out_form>(sink, k * m + j, out[k]); });
+        unroll<F>([&](auto k) ZQR_LAMBDA { y.store_block(k * m + j, out[k]); });
     };
-    const auto together = [&](int j, auto all) ZQR_LAMBDA {
+    const auto as_they_are = [&](int j) ZQR_LAMBDA {
         X in[F], out[F];
         unroll<F>([&](auto r) ZQR_LAMBDA {
-            const Cx<T>* at = x + r * m + j;
-            if constexpr (!all) in[r] = load1(at);
-            else if constexpr (r == 0) in[r] = load(at);
-            else in[r] = rotated<sign>(load(at), X{load_aligned(w + block<T> * (r - 1))});
+            in[r] = load(x + r * m + j);
+            if constexpr (r > 0) in[r] = rotated<sign>(in[r], X{load_aligned(w + block<T> * (r - 1))});
         });
-        if (all) w += block<T> * (F - 1);
+        w += block<T> * (F - 1);
         dft<F, sign>(in, out);
-        unroll<F>([&](auto k) ZQR_LAMBDA { put<form, all>(sink, k * m + j, out[k]); });
+        unroll<F>([&](auto k) ZQR_LAMBDA { y.store(k * m + j, out[k]); });
     };
-    constexpr std::true_type whole_register;
-    if (F % 2 == 0 || m % block<T> == 0) {  // even factors only meet blocked data
-        const auto fetch = [](const Cx<T>* p) ZQR_LAMBDA { return Y{load((T*)p).v, load((T*)p + block<T>).v}; };
-        for (int j = 0; j <= m - block<T>; j += block<T>) apart(j, fetch, std::integral_constant<Form, form>{});
+
+    if (F % 2 == 0 || m % block<T> == 0) {  // even factors meet only blocked data
+        for (int j = 0; j <= m - block<T>; j += block<T>) with_parts_apart(j, Blocked{x}, y);
         return;
     }
-    // Ordinary complex numbers have no final form of their own. Column 0 of odd lengths has no twiddles to apply,
-    // but its place in the table.
     int j = 0;
-    if (m % 2) {
-        together(j++, std::false_type{});
+    if (m % 2) {  // column 0 has no twiddles to apply, but a place in the table
+        X in[F], out[F];
+        unroll<F>([&](auto r) ZQR_LAMBDA { in[r] = load1(x + r * m); });
+        dft<F, sign>(in, out);
+        unroll<F>([&](auto k) ZQR_LAMBDA { y.store1(k * m, out[k]); });
+        j++;
         w += 2 * (F - 1);
     }
     if constexpr (F == 3 && sizeof(T) == 8) {  // the table of this factor is blocked all the same
-        const auto fetch = [](const Cx<T>* p) ZQR_LAMBDA { return separate(load(p), load(p + 1)); };
-        for (; j < m; j += 2) apart(j, fetch, std::integral_constant<Form, form == Form::same ? Form::complex : form>{});
+        for (; j < m; j += 2) with_parts_apart(j, Interleaved{x}, y.plain());
     } else {
-        for (; j < m; j += X::size) together(j, whole_register);
+        for (; j < m; j += X::size) as_they_are(j);
     }
 }
 
@@ -233,15 +150,15 @@ void twiddle_pass(const Cx<T>* x, Cx<T>* y, int m, int count, const Cx<T>* twidd
     if (count < 1) {
         // Only the small factors take a negative count for 0, and data that are not blocked for one block of them.
         if (count < 0 && F > 5) return;
-        if (m % block<T> == 0) return twiddle_block<F, sign, Form::complex>(x, Sink<T>{y}, m, twiddles);
+        if (m % block<T> == 0) return twiddle_block<F, sign>(x, Interleaved{y}, m, twiddles);
         count = F <= 5;
     }
-    for (; count > 0; count--, x += F * m, y += F * m) twiddle_block<F, sign, Form::same>(x, Sink<T>{y}, m, twiddles);
+    for (; count > 0; count--, x += F * m, y += F * m) twiddle_block<F, sign>(x, Blocked{y}, m, twiddles);
 }
 template <int F, int sign, class T>
 void twiddle_pass(const Cx<T>* work, T* re, T* im, int m, const Cx<T>* twiddles)
 {
-    twiddle_block<F, sign, Form::split>(work, Sink<T>{nullptr, re, im}, m, twiddles);
+    twiddle_block<F, sign>(work, TwoArrays{re, im}, m, twiddles);
 }
 
 // The kind of pass chooses the overload.

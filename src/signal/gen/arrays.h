@@ -1,0 +1,102 @@
+// Where complex numbers lie in memory: as (re, im), with real and imaginary parts in two arrays, or, between the
+// passes of a mixed-radix transform, in blocks of as many real parts as fill a register, then their imaginary parts.
+// load and store move a register of complex numbers, load1 and store1 one of them, load_block a block.
+#pragma once
+
+#include "signal/gen/lanes.h"
+
+namespace zqr {
+
+template <class T> constexpr int block = Pack<T>::size;
+
+template <class C> struct Interleaved {
+    using T = Real<std::remove_const_t<C>>;
+    using X = Pack<Cx<T>>;
+    using Block = Split<Vector<T>>;
+    C* x;
+
+    ZQR_INLINE X load1(int i) const { return zqr::load1(x + i); }
+    ZQR_INLINE X load(int i) const { return zqr::load(x + i); }
+    ZQR_INLINE X gather(int i, int stride) const { return zqr::gather(x + i, stride); }
+    ZQR_INLINE Block load_block(int i) const
+    {
+        const Vector<T> a = load(i).v, b = load(i + block<T> / 2).v;
+        if constexpr (sizeof(T) == 4) return {__builtin_shufflevector(a, b, 0, 2, 4, 6), __builtin_shufflevector(a, b, 1, 3, 5, 7)};
+        else return {__builtin_shufflevector(a, b, 0, 2), __builtin_shufflevector(a, b, 1, 3)};
+    }
+
+    ZQR_INLINE void store1(int i, X z) const { zqr::store1(x + i, z); }
+    ZQR_INLINE void store(int i, X z) const { zqr::store(x + i, z); }
+    ZQR_INLINE void store_block(int i, Block z) const
+    {
+        if constexpr (sizeof(T) == 4) {
+            store(i, {__builtin_shufflevector(z.re, z.im, 0, 4, 1, 5)});
+            store(i + 2, {__builtin_shufflevector(z.re, z.im, 2, 6, 3, 7)});
+        } else {
+            store(i, {__builtin_shufflevector(z.re, z.im, 0, 2)});
+            store(i + 1, {__builtin_shufflevector(z.re, z.im, 1, 3)});
+        }
+    }
+    ZQR_INLINE Interleaved plain() const { return *this; }
+};
+template <class C> Interleaved(C*) -> Interleaved<C>;
+
+// Work data: blocks are blocked, anything else is as above.
+template <class C> struct Blocked : Interleaved<C> {
+    using typename Interleaved<C>::T, typename Interleaved<C>::Block;
+
+    ZQR_INLINE Block load_block(int i) const
+    {
+        const T* at = (const T*)(this->x + i);
+        return {zqr::load(at).v, zqr::load(at + block<T>).v};
+    }
+    ZQR_INLINE void store_block(int i, Block z) const
+    {
+        T* at = (T*)(this->x + i);
+        zqr::store(at, Pack<T>{z.re});
+        zqr::store(at + block<T>, Pack<T>{z.im});
+    }
+    ZQR_INLINE Interleaved<C> plain() const { return *this; }
+};
+template <class C> Blocked(C*) -> Blocked<C>;
+
+template <class R> struct TwoArrays {
+    using T = std::remove_const_t<R>;
+    using X = Pack<Cx<T>>;
+    using Block = Split<Vector<T>>;
+    R *re, *im;
+
+    ZQR_INLINE X load1(int i) const
+    {
+        if constexpr (sizeof(T) == 4) return {Vector<T>{re[i], im[i], 0, 0}};
+        else return {Vector<T>{re[i], im[i]}};
+    }
+    ZQR_INLINE X gather(int i, int stride) const
+    {
+        if constexpr (sizeof(T) == 4) return {Vector<T>{re[i], im[i], re[i + stride], im[i + stride]}};
+        else return load1(i);
+    }
+
+    ZQR_INLINE void store1(int i, X z) const
+    {
+        re[i] = z.v[0];
+        im[i] = z.v[1];
+    }
+    ZQR_INLINE void store(int i, X z) const
+    {
+        store1(i, z);
+        if constexpr (X::size == 2) store1(i + 1, {exchange<2>(z.v)});
+    }
+    ZQR_INLINE void store_block(int i, Block z) const
+    {
+        zqr::store(re + i, Pack<T>{z.re});
+        zqr::store(im + i, Pack<T>{z.im});
+    }
+    ZQR_INLINE TwoArrays plain() const { return *this; }
+};
+template <class R> TwoArrays(R*, R*) -> TwoArrays<R>;
+
+template <class Array> constexpr bool in_two_arrays = false;
+template <class R> constexpr bool in_two_arrays<TwoArrays<R>> = true;
+
+} // namespace zqr
