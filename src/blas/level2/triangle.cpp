@@ -1,22 +1,8 @@
-// Products with a symmetric or Hermitian matrix of which one triangle is stored, in full or packed storage. Each
-// element serves twice: as itself and, through its column's sum, as its mirror image.
-#include "blas/level2/sweep.h"
-#include <utility>
+// Products with a symmetric or Hermitian matrix in full or packed storage.
+#include "blas/level2/triangle.h"
 
 namespace zqr {
 namespace {
-
-// Which address tells where whole registers begin: a column of the block, y, or none, and all rows go singly.
-enum Guide { on_y = -1, none = -2 };
-
-// In what steps and orders a routine adds. Its rounding follows from this table alone.
-struct Recipe {
-    int width;        // columns per block
-    Guide guide;
-    Orders rows;      // outside the block
-    Order block[4];   // the rows of the block itself; 's' is the row's mirrored sum
-    Order sums[4] = {"", "", "", ""};  // joins the block's mirrored terms with what the other rows gave, or else they come first
-};
 
 template <class T> constexpr Recipe full(bool upper, bool unit)
 {
@@ -53,77 +39,13 @@ template <class T> constexpr Recipe packed(bool upper, bool unit)
     return {4, none, "y1023", {"ys0123", "y1s23", "y23s", "y3s"}, {"s", "s0", "1s0", "12s0"}};
 }
 
-// The diagonal of a Hermitian matrix is real, whatever its imaginary parts hold.
-template <class T> ZQR_INLINE Pack<T> times_diagonal(Pack<T> a, Pack<T> t)
-{
-    if constexpr (is_complex<T>) return {spread<0>(a.v) * t.v};
-    else return a * t;
-}
-
-template <Recipe how, bool upper, int width, class T, class Column>
-ZQR_INLINE void add_block(int j, int n, T alpha, const Column& column, const T* x, int incx, T* y, int incy)
-{
-    const Columns<T, width> block(column, j, j);
-    const Pack<T> factor = all(alpha);
-    Pack<T> t[width], s[width] = {};
-    for (int k = 0; k < width; k++) t[k] = all(x[(j + k) * incx] * alpha);
-    T* const yj = y + j * incy;
-
-    const auto mirrored = [&](int r, int k) { return conj(load1(block.at[k] + r)) * load1(x + (j + r) * incx); };
-    const auto each = [&](auto step) {
-        [&]<int... r>(std::integer_sequence<int, r...>) {
-            (step(std::integral_constant<int, r>{}), ...);
-        }(std::make_integer_sequence<int, width>{});
-    };
-    const auto add_block_rows = [&] {
-        each([&](auto r) {
-            store1(yj + r * incy, add_up<how.block[r].of(width)>([&](char c) __attribute__((always_inline)) {
-                const int k = c - '0';
-                if (c == 'y') return load1(yj + r * incy);
-                if (c == 's') return s[r] * factor;
-                return k == r ? times_diagonal(load1(block.at[k] + r), t[k]) : load1(block.at[k] + r) * t[k];
-            }));
-        });
-    };
-
-    constexpr bool sums_later = upper && how.sums[0] != Order("");
-    if (!sums_later) {
-        for (int k = 0; k < width; k++) {
-            const int from = upper ? 0 : k + 1, to = upper ? k : width;
-            for (int r = from; r < to; r++) s[k] = r == from ? mirrored(r, k) : s[k] + mirrored(r, k);
-        }
-    }
-    if (!upper) add_block_rows();
-
-    const int from = upper ? 0 : j + width, rows = upper ? j : n - from;
-    const Columns<T, width> outside(column, j, from);
-    Rows<T> to = {y + from * incy, incy};
-    int p = -1;
-    if (width == how.width ? how.guide != none && incy : incx == 1 && incy == 1) {
-        p = peel(width < how.width || how.guide == on_y ? to.p : outside.at[how.guide]);
-    }
-    add_and_dot<how.rows>(rows, p, outside, t, x + from * incx, incx, to, s);
-
-    if constexpr (upper) {
-        if constexpr (sums_later) {
-            each([&](auto k) {
-                s[k] = add_up<how.sums[k]>([&](char c) __attribute__((always_inline)) {
-                    return c == 's' ? s[k] : mirrored(c - '0', k);
-                });
-            });
-        }
-        add_block_rows();
-    } else if (how.width != 2 || width == 2) {  // the odd last column has no sum
-        for (int k = 0; k < width; k++) store1(yj + k * incy, load1(yj + k * incy) + s[k] * factor);
-    }
-}
-
 // y += alpha A x for the stored columns from .. to - 1
 template <Recipe how, bool upper, class T, class Column>
 void add_columns(int from, int to, int n, T alpha, Column column, const T* x, int incx, T* y, int incy)
 {
     in_blocks<how.width, 1>(from, to, [&](auto width, int j) {
-        add_block<how, upper, width>(j, n, alpha, column, x, incx, y, incy);
+        const int begin = upper ? 0 : j + width, end = upper ? j : n;
+        add_block<how, upper, width>(j, begin, end, alpha, column, x, incx, y, incy);
     });
 }
 

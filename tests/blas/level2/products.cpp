@@ -1,9 +1,9 @@
 // Every product y := alpha op(A) x + beta y, compared with a plain loop in wide numbers.
 #include "operands.h"
 
-#define GENERAL(l, T) DECLARE(zqr_blas_r7v_x##l##gemv)
-#define REAL(l, T) DECLARE(zqr_blas_r7v_x##l##symv) DECLARE(zqr_blas_r7v_x##l##symv_kernel) DECLARE(zqr_blas_r7v_##l##spmv)
-#define COMPLEX(l, T) DECLARE(zqr_blas_r7v_##l##hemv) DECLARE(zqr_blas_r7v_##l##hpmv)
+#define GENERAL(l, T) DECLARE(zqr_blas_r7v_x##l##gemv) DECLARE(zqr_blas_r7v_##l##gbmv)
+#define REAL(l, T) DECLARE(zqr_blas_r7v_x##l##symv) DECLARE(zqr_blas_r7v_x##l##symv_kernel) DECLARE(zqr_blas_r7v_##l##spmv) DECLARE(zqr_blas_r7v_##l##sbmv)
+#define COMPLEX(l, T) DECLARE(zqr_blas_r7v_##l##hemv) DECLARE(zqr_blas_r7v_##l##hpmv) DECLARE(zqr_blas_r7v_##l##hbmv)
 ZQR_SDCZ(GENERAL)
 ZQR_SD(REAL)
 ZQR_CZ(COMPLEX)
@@ -69,8 +69,24 @@ const int sizes[][2] = {{1, 1}, {1, 9}, {2, 3}, {3, 2}, {5, 4}, {9, 1}, {8, 8}, 
     }
 ZQR_SDCZ(GEMV)
 
+#define GBMV(l, T)                                                                                                     \
+    TEST(Gbmv, l)                                                                                                      \
+    {                                                                                                                  \
+        const int shapes[][4] = {{1, 1, 0, 0}, {9, 9, 0, 0}, {9, 9, 1, 2}, {20, 20, 3, 4}, {20, 20, 9, 8},             \
+            {5, 20, 2, 1}, {20, 5, 1, 2}, {12, 17, 30, 2}, {17, 12, 2, 30}, {17, 12, 5, 0}};                           \
+        for (const auto& [m, n, kl, ku] : shapes) {                                                                    \
+            for (const char* trans : {"N", "T", "C"}) {                                                                \
+                check<T>({Storage::band, ' ', m, n, kl, ku, kl + ku + 2}, *trans, [&](auto& a, auto& x, auto& y, T alpha, T beta) { \
+                    zqr_blas_r7v_##l##gbmv(trans, &a.m, &a.n, &a.kl, &a.ku, &alpha, a.data(), &a.lda, x.data(), &x.inc, \
+                        &beta, y.data(), &y.inc);                                                                      \
+                });                                                                                                    \
+            }                                                                                                          \
+        }                                                                                                              \
+    }
+ZQR_SDCZ(GBMV)
+
 // Orders that make blocks of every width, with and without rows outside them.
-#define TRIANGLES(T, symv, spmv)                                                                                       \
+#define TRIANGLES(T, symv, spmv, sbmv)                                                                                       \
     TEST(Symmetric, symv)                                                                                              \
     {                                                                                                                  \
         for (int n : {1, 2, 3, 4, 5, 6, 7, 8, 13, 22}) {                                                               \
@@ -82,13 +98,20 @@ ZQR_SDCZ(GEMV)
                 check<T>({Storage::packed, uplo, n, n, 0, 0, 0}, 'N', [](auto& a, auto& x, auto& y, T alpha, T beta) { \
                     zqr_blas_r7v_##spmv(&a.uplo, &a.n, &alpha, a.data(), x.data(), &x.inc, &beta, y.data(), &y.inc);   \
                 });                                                                                                    \
+                for (int k : {0, 1, 2, 5, n}) {                                                                        \
+                    check<T>({Storage::band, uplo, n, n, uplo == 'L' ? k : 0, uplo == 'U' ? k : 0, k + 1}, 'N',        \
+                        [&](auto& a, auto& x, auto& y, T alpha, T beta) {                                              \
+                            zqr_blas_r7v_##sbmv(&a.uplo, &a.n, &k, &alpha, a.data(), &a.lda, x.data(), &x.inc, &beta,  \
+                                y.data(), &y.inc);                                                                     \
+                        });                                                                                            \
+                }                                                                                                      \
             }                                                                                                          \
         }                                                                                                              \
     }
-TRIANGLES(float, xssymv, sspmv)
-TRIANGLES(double, xdsymv, dspmv)
-TRIANGLES(Cx<float>, chemv, chpmv)
-TRIANGLES(Cx<double>, zhemv, zhpmv)
+TRIANGLES(float, xssymv, sspmv, ssbmv)
+TRIANGLES(double, xdsymv, dspmv, dsbmv)
+TRIANGLES(Cx<float>, chemv, chpmv, chbmv)
+TRIANGLES(Cx<double>, zhemv, zhpmv, zhbmv)
 
 // Column ranges, each with a cleared vector of its own, add up to the product.
 TEST(Symmetric, ColumnRangesAddUp)
