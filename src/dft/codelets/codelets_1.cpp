@@ -1,0 +1,8 @@
+#include "dft/codelets/codelet.h"
+
+namespace zqr {
+
+ZQR_CODELET(9) ZQR_CODELET(17) ZQR_CODELET(25) ZQR_CODELET(33)
+ZQR_CODELET(41) ZQR_CODELET(49) ZQR_CODELET(57)
+
+} // namespace zqr
