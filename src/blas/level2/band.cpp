@@ -79,8 +79,8 @@ void sbmv(const char* uplo, const int* order, const int* diagonals, const T* fac
     const int n = *order, k = *diagonals, ix = *incx, iy = *incy;
     if (n < 1) return;
     const T alpha = *factor;
-    x = first(x, n, ix);
-    y = first(y, n, iy);
+    x = start(x, n, ix);
+    y = start(y, n, iy);
     scale(n, *beta, y, iy);
     if (alpha == T(0)) return;
     if (is(uplo, 'U')) add_columns<true>(n, k, alpha, Full<const T>{a + k, *lda - 1}, x, ix, y, iy);

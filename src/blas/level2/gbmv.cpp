@@ -45,7 +45,7 @@ template <class T> T general_dot(const Band<T>& a, int j, bool conjugate, const 
     x += from * incx;
     Pack<T> s[1] = {};
     if (j < a.whole() || j >= a.tail()) {
-        dot<T>(rows, s_or_z ? -1 : peel(column.at[0]), column, conjugate, x, incx, s);
+        dot(rows, s_or_z ? -1 : peel(column.at[0]), column, conjugate, x, incx, s);
     } else {
         const T* const c = column.at[0];
         sweep<T>(rows / 2, s_or_z ? -1 : 0, [&](auto at) {
@@ -72,7 +72,7 @@ template <class T> void add_dots(const Band<T>& a, T alpha, bool conjugate, cons
             Pack<T> s[width] = {};
             if (a.top(j) < from && a.top(j) < to) s[0] = term(a.top(j), j);
             const Columns<T, width> shared(a.column, j, from);
-            dot<T>(to - from, peel(width == 2 ? shared.at[1] : x + from), shared, conjugate, x + from, 1, s);
+            dot(to - from, peel(width == 2 ? shared.at[1] : x + from), shared, conjugate, x + from, 1, s);
             if (a.bottom(last) > to) s[width - 1] += term(to, last);
             for (int k = 0; k < width; k++) y[j + k] = s[k].first() * alpha + y[j + k];
         });
@@ -91,8 +91,8 @@ void gbmv(const char* trans, const int* rows, const int* columns, const int* bel
     if (m < 1 || n < 1) return;
     const T alpha = *factor;
     const bool plain = is(trans, 'N');
-    x = first(x, plain ? n : m, ix);
-    y = first(y, plain ? m : n, iy);
+    x = start(x, plain ? n : m, ix);
+    y = start(y, plain ? m : n, iy);
     scale(plain ? m : n, *beta, y, iy);
     if (alpha == T(0)) return;
     const Band<T> band = {{a + *above, *lda - 1}, m, n, *below, *above};

@@ -8,10 +8,11 @@ namespace {
 template <Orders orders, int... widths, class T, class Y>
 ZQR_INLINE Y add_columns(int m, int n, T alpha, const T* a, int lda, const T* x, int incx, Y y)
 {
+    const Pack<T> factor = all(alpha);
     in_blocks<widths...>(0, n, [&](auto width, int j) {
         const Columns<T, width> block(Full<const T>{a, lda}, j);
         Pack<T> t[width];
-        for (int k = 0; k < width; k++) t[k] = all(x[(j + k) * incx] * alpha);
+        for (int k = 0; k < width; k++) t[k] = all(x[(j + k) * incx]) * factor;
         add<orders>(m, peel(y.guide(block.at[width - 1])), block, t, y);
     });
     return y;
@@ -49,7 +50,7 @@ ZQR_INLINE void add_dots(int m, int n, T alpha, const T* a, int lda, bool conjug
         for (int k = 0; k < width; k++) s[k] = conj(load1(top.at[k]), conjugate) * load1(x);
         int p = peel(contiguous && width < 4 ? x + 1 : rest.at[width - 1]);
         if (!contiguous && sizeof(T) == 4 && width == 1) p = -1;
-        dot<T>(m - 1, p, rest, conjugate, x + incx, incx, s);
+        dot(m - 1, p, rest, conjugate, x + incx, incx, s);
         for (int k = 0; k < width; k++) y[(j + k) * incy] = alpha * s[k].first() + y[(j + k) * incy];
     };
     if constexpr (contiguous) in_blocks<4, 2, 1>(0, n, add_block);
@@ -65,8 +66,8 @@ void gemv(const char* trans, const int* rows, const int* columns, const T* facto
     if (m < 1 || n < 1) return;
     const T alpha = *factor;
     const bool plain = is(trans, 'N');
-    x = first(x, plain ? n : m, ix);
-    y = first(y, plain ? m : n, iy);
+    x = start(x, plain ? n : m, ix);
+    y = start(y, plain ? m : n, iy);
     scale(plain ? m : n, *beta, y, iy);
     if (alpha == T(0)) return;
     const bool conjugate = is_complex<T> && !is(trans, 'T');
@@ -74,9 +75,55 @@ void gemv(const char* trans, const int* rows, const int* columns, const T* facto
     else if (ix == 1 && iy == 1) add_dots<true>(m, n, alpha, a, *lda, conjugate, x, 1, y, 1);
     else add_dots<false>(m, n, alpha, a, *lda, conjugate, x, ix, y, iy);
 }
+
+// ---- Double complex kernels that only add: vectors are walked from the address passed, whatever the increment, and
+// columns go in pairs.
+
+using Z = Cx<double>;
+
+template <bool contiguous>
+void add_product_z(const char*, const int* m, const int* n, const Z* alpha, const Z* a, const int* lda, const Z* x,
+    const int* incx, const Z*, Z* y, const int* incy)
+{
+    const int ix = contiguous ? 1 : *incx, iy = contiguous ? 1 : *incy;
+    add_columns<"01y", 2, 1>(*m, *n, *alpha, a, *lda, x, ix, Rows<Z>{y, iy});
+}
+
+// Sums the products with the real and with the imaginary parts of A apart and joins them at the end.
+template <bool contiguous, bool conjugate>
+void add_dots_z(const char*, const int* m, const int* n, const Z* factor, const Z* a, const int* lda, const Z* x,
+    const int* incx, const Z*, Z* y, const int* incy)
+{
+    const int ix = contiguous ? 1 : *incx, iy = contiguous ? 1 : *incy;
+    const Z alpha = *factor;
+    if (*m < 1) return;
+    in_blocks<2, 1>(0, *n, [&](auto width, int j) {
+        const Columns<Z, width> block(Full<const Z>{a, *lda}, j);
+        Pack<Z> re[width], im[width];
+        const auto term = [&](int i, int k, auto part) {
+            return Pack<Z>{spread<part>(load(block.at[k] + i).v) * load(x + i * ix).v};
+        };
+        constexpr std::integral_constant<int, 0> real;
+        constexpr std::integral_constant<int, 1> imaginary;
+        for (int k = 0; k < width; k++) re[k] = term(0, k, real), im[k] = term(0, k, imaginary);
+        for (int i = 1; i < *m; i++) {
+            for (int k = 0; k < width; k++) re[k] += term(i, k, real), im[k] += term(i, k, imaginary);
+        }
+        for (int k = 0; k < width; k++) {
+            const Z r = re[k].first(), i = im[k].first(), s = conjugate ? Z(r.re + i.im, r.im - i.re) : Z(r.re - i.im, r.im + i.re);
+            y[(j + k) * iy] = s * alpha + y[(j + k) * iy];
+        }
+    });
+}
 } // namespace
 
 #define GEMV(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemv, gemv<T>)
 ZQR_SDCZ(GEMV)
+ZQR_EXPORT_AS(zqr_blas_r7v_zgemvn, add_product_z<true>)
+ZQR_EXPORT_AS(zqr_blas_r7v_zgemv_n_any, add_product_z<false>)
+ZQR_EXPORT_AS(zqr_blas_r7v_zgemvt, add_dots_z<true, false>)
+ZQR_EXPORT_AS(zqr_blas_r7v_zgemv_t_any, add_dots_z<false, false>)
+ZQR_EXPORT_AS(zqr_blas_r7v_zgemvc, add_dots_z<true, true>)
+ZQR_EXPORT_AS(zqr_blas_r7v_zgemv_c_any, add_dots_z<false, true>)
 
 } // namespace zqr

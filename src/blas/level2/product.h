@@ -1,12 +1,9 @@
-// Vectors and triangles as callers pass them, and the factor beta of all products.
+// Matrices as callers pass them, and the factor beta of all products.
 #pragma once
 
-#include "common/simd.h"
+#include "blas/level1/level1.h"
 
 namespace zqr {
-
-// Element 1 of a vector; a negative increment starts at the far end.
-template <class T> ZQR_INLINE T* first(T* x, int n, int inc) { return inc < 0 ? x + (1 - n) * inc : x; }
 
 template <class T, class At> ZQR_INLINE Pack<T> load(At at, const T* x, int inc)
 {

@@ -95,17 +95,42 @@ template <class T, int n> struct Columns {
     {
         for (int k = 0; k < n; k++) at[k] = column(j + k) + row;
     }
+
+    template <class At> ZQR_INLINE Pack<T> load(At row, int k) const { return row.load(at[k]); }
+
+    // Left alone the processor reads several long columns a third slower than memory delivers one. So each line is asked
+    // for some time before its use; the distance is such that what waits stays within the first cache.
+    template <class At> ZQR_INLINE void fetch_ahead(At row, int rows) const
+    {
+        constexpr int line = 64 / sizeof(T), distance = 12288 / n;
+        if (At::whole && rows >= 4096 / (int)sizeof(T) && (row.i & (line - Pack<T>::size)) == 0) {
+            for (int k = 0; k < n; k++) __builtin_prefetch((const char*)(at[k] + row.i) + distance);
+        }
+    }
 };
 
-// Left alone the processor reads several long columns a third slower than memory delivers one. So each line is asked for
-// some time before its use; the distance is such that what waits stays within the first cache.
-template <class At, class T, int n> ZQR_INLINE void fetch_ahead(At at, int rows, const T* const (&a)[n])
-{
-    constexpr int line = 64 / sizeof(T), distance = 12288 / n;
-    if (At::whole && rows >= 4096 / (int)sizeof(T) && (at.i & (line - Pack<T>::size)) == 0) {
-        for (int k = 0; k < n; k++) __builtin_prefetch((const char*)(a[k] + at.i) + distance);
+// Columns of real numbers among complex vectors.
+template <class T, int n> struct RealColumns : Columns<T, n> {
+    struct Both { Pack<Cx<T>> a; };
+    friend ZQR_INLINE Pack<Cx<T>> operator*(Both left, Pack<Cx<T>> b) { return {left.a.v * b.v}; }
+    friend ZQR_INLINE Both conj(Both a, bool) { return a; }
+
+    using Columns<T, n>::Columns;
+    template <class At> ZQR_INLINE Both load(At row, int k) const
+    {
+        const T* a = this->at[k] + row.i;
+        const T next = At::whole && sizeof(T) == 4 ? a[1] : T(0);
+        return {load_pair(a[0], next)};
     }
-}
+    template <class At> ZQR_INLINE void fetch_ahead(At, int) const {}
+
+private:
+    static ZQR_INLINE Pack<Cx<T>> load_pair(T a, T b)
+    {
+        if constexpr (sizeof(T) == 4) return {typename Pack<Cx<T>>::Vector{a, a, b, b}};
+        else return {typename Pack<Cx<T>>::Vector{a, a}};
+    }
+};
 
 // Whether there are whole registers after the peeled rows; without them no row counts as peeled.
 template <class T> ZQR_INLINE int useful_peel(int rows, int peel) { return rows - peel < Pack<T>::size ? -1 : peel; }
@@ -118,26 +143,26 @@ template <Orders orders, int columns, bool kept, class At, class Term> ZQR_INLIN
 }
 
 // y += A t
-template <Orders orders, class T, int n, class Y>
-ZQR_INLINE void add(int rows, int peel, const Columns<T, n>& a, const Pack<T> (&t)[n], Y& y)
+template <Orders orders, class A, class T, int n, class Y>
+ZQR_INLINE void add(int rows, int peel, const A& a, const Pack<T> (&t)[n], Y& y)
 {
     peel = useful_peel<T>(rows, peel);
     sweep<T>(rows, peel, [&](auto at) {
-        fetch_ahead(at, rows, a.at);
+        a.fetch_ahead(at, rows);
         y.store(at, add_row<orders, n, false>(at, peel, [&](char c) __attribute__((always_inline)) {
-            return c == 'y' ? y.load(at) : at.load(a.at[c - '0']) * t[c - '0'];
+            return c == 'y' ? y.load(at) : a.load(at, c - '0') * t[c - '0'];
         }));
     }, y);
 }
 
 // s += A^T x, or A^H x
-template <class T, int n>
-ZQR_INLINE void dot(int rows, int peel, const Columns<T, n>& a, bool conjugate, const T* x, int incx, Pack<T> (&s)[n])
+template <class A, class T, int n>
+ZQR_INLINE void dot(int rows, int peel, const A& a, bool conjugate, const T* x, int incx, Pack<T> (&s)[n])
 {
     sweep<T>(rows, peel, [&](auto at) {
-        fetch_ahead(at, rows, a.at);
+        a.fetch_ahead(at, rows);
         const Pack<T> xi = load(at, x, incx);
-        for (int k = 0; k < n; k++) s[k] += conj(at.load(a.at[k]), conjugate) * xi;
+        for (int k = 0; k < n; k++) s[k] += conj(a.load(at, k), conjugate) * xi;
     }, s);
 }
 
@@ -148,12 +173,12 @@ ZQR_INLINE void add_and_dot(int rows, int peel, const Columns<T, n>& a, const Pa
 {
     peel = useful_peel<T>(rows, peel);
     sweep<T>(rows, peel, [&](auto at) {
-        fetch_ahead(at, rows, a.at);
+        a.fetch_ahead(at, rows);
         const Pack<T> xi = keep(load(at, x, incx));
         y.store(at, add_row<orders, n, true>(at, peel, [&](char c) __attribute__((always_inline)) {
             if (c == 'y') return y.load(at);
             const int k = c - '0';
-            const Pack<T> ai = keep(at.load(a.at[k]));
+            const Pack<T> ai = keep(a.load(at, k));
             s[k] += conj(ai) * xi;
             return ai * t[k];
         }));

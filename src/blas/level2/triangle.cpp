@@ -52,8 +52,8 @@ void add_columns(int from, int to, int n, T alpha, Column column, const T* x, in
 template <Recipe (*recipe)(bool, bool), class T, class Column>
 ZQR_INLINE void multiply(bool upper, int n, T alpha, Column column, const T* x, int incx, T beta, T* y, int incy)
 {
-    x = first(x, n, incx);
-    y = first(y, n, incy);
+    x = start(x, n, incx);
+    y = start(y, n, incy);
     scale(n, beta, y, incy);
     if (alpha == T(0)) return;
     const bool unit = incx == 1 && incy == 1;

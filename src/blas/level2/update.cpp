@@ -44,8 +44,8 @@ void ger(const int* rows, const int* columns, const T* factor, const T* x, const
     if (m < 1 || n < 1) return;
     const T alpha = *factor;
     if (alpha == T(0)) return;
-    x = first(x, m, ix);
-    y = first(y, n, iy);
+    x = start(x, m, ix);
+    y = start(y, n, iy);
     // Four columns share a pass, whichever take part.
     T* column[4];
     T factors[4];
@@ -69,8 +69,8 @@ template <class T> void gerin(const int* count, const T* factor, const T* x, con
     const int n = *count, ix = *incx, iy = *incy;
     const long double alpha = *factor;
     if (n < 1 || alpha == 0) return;
-    x = first(x, n, ix);
-    y = first(y, n, iy);
+    x = start(x, n, ix);
+    y = start(y, n, iy);
     for (int i = 0; i < n; i++) y[i * iy] = (T)(x[i * ix] * alpha + y[i * iy]);
 }
 
@@ -97,7 +97,7 @@ template <class T> ZQR_INLINE Cx<T> times(T a, Cx<T> b) { return {a * b.re, a * 
 template <class T, class Column>
 void rank_one(const Triangle& part, Real<T> alpha, const T* x, int incx, Column column)
 {
-    x = first(x, part.n + part.outside, incx);
+    x = start(x, part.n + part.outside, incx);
     for (int j = 0; j < part.n; j++) {
         const int d = part.diagonal(j), from = part.from(j);
         T* a = column(j);
@@ -126,8 +126,8 @@ template <class T> ZQR_INLINE T add_diagonal(T a, T x, T y, T alpha)
 template <class T, class Column>
 void rank_two(const Triangle& part, T alpha, const T* x, int incx, const T* y, int incy, Column column, bool in_pairs)
 {
-    x = first(x, part.n + part.outside, incx);
-    y = first(y, part.n + part.outside, incy);
+    x = start(x, part.n + part.outside, incx);
+    y = start(y, part.n + part.outside, incy);
     const bool unit = incx == 1 && incy == 1;
     const auto active = [&](int j) {
         const int d = part.diagonal(j);

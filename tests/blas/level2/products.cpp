@@ -4,6 +4,12 @@
 #define GENERAL(l, T) DECLARE(zqr_blas_r7v_x##l##gemv) DECLARE(zqr_blas_r7v_##l##gbmv)
 #define REAL(l, T) DECLARE(zqr_blas_r7v_x##l##symv) DECLARE(zqr_blas_r7v_x##l##symv_kernel) DECLARE(zqr_blas_r7v_##l##spmv) DECLARE(zqr_blas_r7v_##l##sbmv)
 #define COMPLEX(l, T) DECLARE(zqr_blas_r7v_##l##hemv) DECLARE(zqr_blas_r7v_##l##hpmv) DECLARE(zqr_blas_r7v_##l##hbmv)
+DECLARE(zqr_blas_r7v_zgemvn) DECLARE(zqr_blas_r7v_zgemvt) DECLARE(zqr_blas_r7v_zgemvc)
+DECLARE(zqr_blas_r7v_zgemv_n_any) DECLARE(zqr_blas_r7v_zgemv_t_any) DECLARE(zqr_blas_r7v_zgemv_c_any)
+DECLARE(zqr_blas_r7v_scgemv) DECLARE(zqr_blas_r7v_scgemv_pst)
+DECLARE(zqr_blas_r7v_dzgemv) DECLARE(zqr_blas_r7v_dzgemv_pst)
+DECLARE(zqr_blas_r7v_sgem2vu) DECLARE(zqr_blas_r7v_dgem2vu)
+DECLARE(zqr_blas_r7v_cgem2vc) DECLARE(zqr_blas_r7v_zgem2vc) DECLARE(zqr_blas_r7v_cgem2vc_f) DECLARE(zqr_blas_r7v_zgem2vc_f)
 ZQR_SDCZ(GENERAL)
 ZQR_SD(REAL)
 ZQR_CZ(COMPLEX)
@@ -11,7 +17,7 @@ ZQR_CZ(COMPLEX)
 namespace {
 
 // Calls call(a, x, y, alpha, beta) for increments, addresses and scalars of all kinds. op is 'N', 'T' or 'C'.
-template <class T, class Call> void check(const Storage& storage, char op, Call call)
+template <class T, class A = T, class Call> void check(const Storage& storage, char op, Call call)
 {
     const bool flip = op != 'N';
     const int rows = flip ? storage.n : storage.m, columns = flip ? storage.m : storage.n;
@@ -19,9 +25,10 @@ template <class T, class Call> void check(const Storage& storage, char op, Call 
     const T nan = narrow<T>({NAN, NAN}), scalars[][2] = {{number<T>(), 1}, {1, 0}, {number<T>(), number<T>()}, {0, number<T>()}, {0, 0}, {0, 1}};
     int shift = rand();
     for (const auto& [incx, incy] : increments) {
+        if (incy == 0 && rows > 50) continue;  // beta to that power leaves the range
         for (const auto& [alpha, beta] : scalars) {
             const auto step = [&] { return (shift = (shift + 5) & 0xffff) % 4 * 4; };
-            Matrix<T> a(storage, step());
+            Matrix<A> a(storage, step());
             Vector<T> x(columns, incx, step()), y(rows, incy, step());
             if (beta == T(0)) {
                 for (int i = 0; i < rows; i++) y[i] = nan;
@@ -68,6 +75,86 @@ const int sizes[][2] = {{1, 1}, {1, 9}, {2, 3}, {3, 2}, {5, 4}, {9, 1}, {8, 8}, 
         }                                                                                                              \
     }
 ZQR_SDCZ(GEMV)
+
+// The kernels that only add leave beta to their callers and begin at the address passed.
+TEST(Gemv, DoubleComplexKernels)
+{
+    struct {
+        char op;
+        void (*unit)(const void*, ...);
+        void (*any)(const void*, ...);
+    } const kernels[] = {{'N', zqr_blas_r7v_zgemvn, zqr_blas_r7v_zgemv_n_any},
+        {'T', zqr_blas_r7v_zgemvt, zqr_blas_r7v_zgemv_t_any}, {'C', zqr_blas_r7v_zgemvc, zqr_blas_r7v_zgemv_c_any}};
+    for (const auto& [m, n] : sizes) {
+        for (const auto& [op, unit, any] : kernels) {
+            check<Cx<double>>({Storage::full, ' ', m, n, 0, 0, m}, op, [&](auto& a, auto& x, auto& y, auto alpha, auto beta) {
+                for (int i = 0; i < y.n; i++) {
+                    if (y.inc || !i) y[i] = beta == 0 ? 0 : y[i] * beta;
+                    else if (!(beta == 0)) y[i] = y[i] * beta;
+                }
+                if (alpha == 0) return;
+                const auto kernel = x.inc == 1 && y.inc == 1 ? unit : any;
+                kernel("?", &a.m, &a.n, &alpha, a.data(), &a.lda, &x[0], &x.inc, nullptr, &y[0], &y.inc);
+            });
+        }
+    }
+    const int none = 0, one = 1;
+    Cx<double> y = 3, alpha = 1;
+    zqr_blas_r7v_zgemvt("T", &none, &one, &alpha, nullptr, &one, nullptr, &one, nullptr, &y, &one);
+    EXPECT_TRUE(y == 3);
+}
+
+#define MIXED(l, T)                                                                                                    \
+    TEST(MixedGemv, l)                                                                                                 \
+    {                                                                                                                  \
+        for (const auto& [m, n] : sizes) {                                                                             \
+            for (const char* trans : {"n", "C"}) {                                                                     \
+                const Storage storage = {Storage::full, ' ', m, n, 0, 0, m + 2};                                       \
+                const char op = *trans == 'n' ? 'N' : 'C';                                                             \
+                check<Cx<T>, T>(storage, op, [&](auto& a, auto& x, auto& y, auto alpha, auto beta) {                   \
+                    zqr_blas_r7v_##l##gemv(trans, &a.m, &a.n, &alpha, a.data(), &a.lda, x.data(), &x.inc, &beta,        \
+                        y.data(), &y.inc);                                                                             \
+                });                                                                                                    \
+                check<Cx<T>, T>(storage, op, [&](auto& a, auto& x, auto& y, auto alpha, auto beta) {                   \
+                    Cx<T> none = 0;                                                                                    \
+                    zqr_blas_r7v_##l##gemv(trans, &a.m, &a.n, &none, a.data(), &a.lda, x.data(), &x.inc, &beta,         \
+                        y.data(), &y.inc);                                                                             \
+                    if (alpha == 0) return;                                                                            \
+                    zqr_blas_r7v_##l##gemv_pst(trans, &a.m, &a.n, &alpha, a.data(), &a.lda, x.data(), &x.inc, nullptr,  \
+                        y.data(), &y.inc);                                                                             \
+                });                                                                                                    \
+            }                                                                                                          \
+        }                                                                                                              \
+    }
+MIXED(sc, float)
+MIXED(dz, double)
+
+// Each of the two products in turn is the one that is looked at.
+#define TWO_PRODUCTS(name, T)                                                                                          \
+    TEST(Gem2v, name)                                                                                                  \
+    {                                                                                                                  \
+        for (const auto& [m, n] : {std::pair{1, 1}, {5, 3}, {9, 7}, {7, 202}}) {                                       \
+            for (int other : {1, -2}) {                                                                                \
+                const Storage storage = {Storage::full, ' ', m, n, 0, 0, m + 1};                                       \
+                check<T>(storage, 'N', [&](auto& a, auto& x, auto& y, T alpha, T beta) {                               \
+                    Vector<T> x2(a.m, other, 0), y2(a.n, 1, 0);                                                        \
+                    zqr_blas_r7v_##name(&a.m, &a.n, &alpha, a.data(), &a.lda, x.data(), &x.inc, x2.data(), &x2.inc,     \
+                        &beta, y.data(), &y.inc, y2.data(), &y2.inc);                                                  \
+                });                                                                                                    \
+                check<T>(storage, 'C', [&](auto& a, auto& x, auto& y, T alpha, T beta) {                               \
+                    Vector<T> x1(a.n, 1, 0), y1(a.m, other, 0);                                                        \
+                    zqr_blas_r7v_##name(&a.m, &a.n, &alpha, a.data(), &a.lda, x1.data(), &x1.inc, x.data(), &x.inc,     \
+                        &beta, y1.data(), &y1.inc, y.data(), &y.inc);                                                  \
+                });                                                                                                    \
+            }                                                                                                          \
+        }                                                                                                              \
+    }
+TWO_PRODUCTS(sgem2vu, float)
+TWO_PRODUCTS(dgem2vu, double)
+TWO_PRODUCTS(cgem2vc, Cx<float>)
+TWO_PRODUCTS(zgem2vc, Cx<double>)
+TWO_PRODUCTS(cgem2vc_f, Cx<float>)
+TWO_PRODUCTS(zgem2vc_f, Cx<double>)
 
 #define GBMV(l, T)                                                                                                     \
     TEST(Gbmv, l)                                                                                                      \
