@@ -34,4 +34,18 @@ TEST(Lock, CompareAndSwap)
     EXPECT_EQ(word, 7);
 }
 
-TEST(Lock, NoAnalysisTool) { EXPECT_EQ(zqr_serv_load_inspector(), 0); }
+extern "C" void (*zqr_serv_xkt_suppress_range)(int taking, int kind, void*, int);
+
+// An analysis tool hears of each region before the lock is taken and after it is released.
+TEST(Lock, MarksItsRegions)
+{
+    static int word = 0;
+    static std::vector<int> heard;
+    EXPECT_EQ(zqr_serv_load_inspector(), 0);  // there is none here
+    zqr_serv_xkt_suppress_range = [](int taking, int kind, void*, int) { heard.insert(heard.end(), {taking, kind, word}); };
+    zqr_serv_lock(&word);
+    zqr_serv_unlock(&word);
+    zqr_serv_trylock(&word);
+    zqr_serv_xkt_suppress_range = nullptr;
+    EXPECT_EQ(heard, (std::vector<int>{1, 255, 0, 0, 255, 0}));
+}
