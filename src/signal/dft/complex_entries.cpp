@@ -1,0 +1,77 @@
+#include "entry.h"
+#include "exported.h"
+#include "kernels.h"
+
+namespace zqr {
+
+template <class T, int sign> int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work)
+{
+    if (plan.isPrimeFact) mixed_radix<T, sign>(plan, src, dst, work);
+    else if (n > DftLimits<T>::direct) return convolved<T, sign>(plan, src, dst, n, work);
+    else Exported<T>::direct(src, dst, n, -sign, plan.pTabDir, work);
+    return primitive_ok;
+}
+
+namespace {
+
+template <class T, DftKind kind, int sign>
+int transform_interleaved(const Cx<T>* src, Cx<T>* dst, const DftCtx<T>* plan, void* buffer)
+{
+    if (const int status = open_plan<T, kind>(plan, src, dst)) return status;
+    const int n = plan->lenDft;
+    const bool scaled = sign == forward ? plan->isFwdScaled : plan->isInvScaled;
+    if (n <= DftLimits<T>::small) {
+        if (scaled) dft_kernel<ScaledComplexKernel<T>>(sign, n)(src, dst, plan->normFactor);
+        else dft_kernel<ComplexKernel<T>>(sign, n)(src, dst);
+        return primitive_ok;
+    }
+    const WorkBuffer<T> work_buffer(buffer, plan->bufSize);
+    if (work_buffer.missing) return no_memory;
+    Cx<T>* const work = work_buffer.start;
+    int status = primitive_ok;
+    if (plan->isPrimeFact && plan->isOutOrd) out_of_order<T, sign>(*plan, src, dst, work);
+    else status = transform<T, sign>(*plan, src, dst, n, work);
+    if (scaled && !status) scale(&dst->re, 2 * n, plan->normFactor);
+    return status;
+}
+
+template <class T, int sign>
+int transform_split(const T* re, const T* im, T* dst_re, T* dst_im, const DftCtx<T>* plan, void* buffer)
+{
+    if (const int status = open_plan<T, DftKind::split>(plan, re, im, dst_re, dst_im)) return status;
+    const int n = plan->lenDft;
+    const bool scaled = sign == forward ? plan->isFwdScaled : plan->isInvScaled;
+    if (n <= DftLimits<T>::small) {
+        if (scaled) dft_kernel<ScaledSplitKernel<T>>(sign, n)(re, im, dst_re, dst_im, plan->normFactor);
+        else dft_kernel<SplitKernel<T>>(sign, n)(re, im, dst_re, dst_im);
+        return primitive_ok;
+    }
+    const WorkBuffer<T> work_buffer(buffer, plan->bufSize);
+    if (work_buffer.missing) return no_memory;
+    Cx<T>* const work = work_buffer.start;
+    int status = primitive_ok;
+    if (plan->isPrimeFact) mixed_radix_split<T, sign>(*plan, re, im, dst_re, dst_im, work);
+    else if (n > DftLimits<T>::direct) status = convolved_split<T, sign>(*plan, re, im, dst_re, dst_im, work);
+    else Exported<T>::direct_split(re, im, dst_re, dst_im, n, -sign, plan->pTabDir, work);
+    if (scaled && !status) {
+        scale(dst_re, n, plan->normFactor);
+        scale(dst_im, n, plan->normFactor);
+    }
+    return status;
+}
+
+} // namespace
+} // namespace zqr
+
+using namespace zqr;
+
+#define ENTRIES(s, T, Direction, sign)                                                                                \
+    template int zqr::transform<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*);                        \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFT##Direction##_CToC_##s##fc, transform_interleaved<T, DftKind::interleaved, sign>) \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTOutOrd##Direction##_CToC_##s##fc,                                                \
+        transform_interleaved<T, DftKind::out_of_order, sign>)                                                        \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFT##Direction##_CToC_##s##f, transform_split<T, sign>)
+ENTRIES(64, double, Fwd, forward)
+ENTRIES(64, double, Inv, inverse)
+ENTRIES(32, float, Fwd, forward)
+ENTRIES(32, float, Inv, inverse)

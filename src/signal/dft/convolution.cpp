@@ -1,0 +1,199 @@
+// Transforms of lengths with large prime factors. With the chirp c[n] = exp(-pi i n^2 / N) a transform is a
+// convolution, y[k] = c[k] sum over n of x[n] c[n] conj(c[k - n]), and that runs through transforms of a longer,
+// smooth length.
+#include "planner.h"
+#include "signal/gen/lanes.h"
+
+#include <algorithm>
+
+namespace zqr {
+namespace {
+
+int convolution_length(int n)
+{
+    static constexpr int lengths[] = {128, 144, 160, 192, 200, 256, 288, 320, 384, 400, 512, 576, 640, 768, 800, 1024,
+        1152, 1280, 1536, 1600, 2048, 2304, 2560, 3072, 3200, 4096, 4608, 5120, 6144, 6400, 8192};
+    const int least = 2 * n - 1;
+    for (const int length : lengths)
+        if (length >= least) return length;
+    int length = 8192;
+    while (length < least) length *= 2;
+    return length;
+}
+
+// Convolves the first n numbers of `work`, the input times the chirp, with the conjugate chirp.
+template <class T> int convolve(const DftCtx<T>& plan, int n, Cx<T>* work)
+{
+    const int length = plan.lenConv;
+    const Cx<T>* const filter = plan.pConvFilter;
+    std::fill(work + n, work + length, Cx<T>(0));
+    if (const int status = transform<T, forward>(*plan.pConvSpec, work, work, length, work + length)) return status;
+    sweep<Cx<T>>(length, 0, [&](auto at) { at.store(work, at.load(work) * at.load(filter)); });
+    return transform<T, inverse>(*plan.pConvSpec, work, work, length, work + length);
+}
+
+} // namespace
+
+template <class T>
+int build_convolution(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch)
+{
+    constexpr int element = sizeof(Cx<T>);
+    const int length = convolution_length(n);
+    plan.lenConv = length;
+    if (!tables.take(plan.pConvChirp, n * int64_t(element)) || !tables.take(plan.pConvFilter, length * int64_t(element)) ||
+        !tables.take(plan.pConvSpec, sizeof plan))
+        return no_memory;
+    DftCtx<T> inner{};
+    int status = build_plan(inner, DftKind::interleaved, length, 8, 0, tables, scratch);
+    if (plan.pConvSpec) *plan.pConvSpec = inner;
+    if (status) return status;
+    if ((status = set_buffer(plan.bufSize, int64_t(element) * length + inner.bufSize + 64))) return status;
+
+    // The chirp needs the roots of order 2 n.
+    Cx<T>* roots = nullptr;
+    if (order == n) {
+        if (!scratch.take(roots, 2 * n * int64_t(element))) return no_memory;
+        if (roots) fill_roots(roots, 2 * n);
+        base = roots;
+    }
+    Cx<T>* const chirp = plan.pConvChirp;
+    Cx<T>* const filter = plan.pConvFilter;
+    if (chirp)
+        for (int k = 0, square = 0; k < n; k++) {
+            chirp[k] = base[square];
+            if ((square += 2 * k + 1) >= 2 * n) square -= 2 * n;
+        }
+    scratch.give_back(roots);
+
+    Cx<T>* work;
+    if (!scratch.take(work, inner.bufSize)) return no_memory;
+    if (chirp) {
+        std::fill(filter, filter + length, Cx<T>(0));
+        for (int k = 0; k < n; k++) filter[k] = filter[k ? length - k : 0] = conj(chirp[k]);
+        status = transform<T, forward>(inner, filter, filter, length, work);
+        const T scale = 1 / T(length);
+        for (int k = 0; k < length; k++) filter[k] = {filter[k].re * scale, filter[k].im * scale};
+    }
+    scratch.give_back(work);
+    return status;
+}
+
+template int build_convolution(DftCtx<float>&, int, const Cx<float>*, int, PlanMemory&, PlanMemory&);
+template int build_convolution(DftCtx<double>&, int, const Cx<double>*, int, PlanMemory&, PlanMemory&);
+
+// The inverse at k is the forward transform at -k.
+template <class T, int sign> int convolved(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work)
+{
+    const Cx<T>* const chirp = plan.pConvChirp;
+    sweep<Cx<T>>(n, 0, [&](auto at) { at.store(work, at.load(src) * at.load(chirp)); });
+    if (const int status = convolve(plan, n, work)) return status;
+    sweep<Cx<T>>(n, 0, [&](auto at) { at.store(dst, at.load(work) * at.load(chirp)); });
+    if (sign == inverse) std::reverse(dst + 1, dst + n);
+    return primitive_ok;
+}
+
+template <class T, int sign>
+int convolved_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work)
+{
+    const int n = plan.lenDft;
+    const Cx<T>* const chirp = plan.pConvChirp;
+    for (int k = 0; k < n; k++) work[k] = Cx<T>(re[k], im[k]) * chirp[k];
+    if (const int status = convolve(plan, n, work)) return status;
+    for (int k = 0; k < n; k++) {
+        const Cx<T> y = work[k] * chirp[k];
+        const int at = sign == inverse && k ? n - k : k;
+        dst_re[at] = y.re;
+        dst_im[at] = y.im;
+    }
+    return primitive_ok;
+}
+
+// Half spectra lie in pairs after the first number, or after the first two if n is even.
+template <class T> int convolved_real(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
+{
+    const int n = plan.lenDft;
+    const Cx<T>* const chirp = plan.pConvChirp;
+    for (int k = 0; k < n; k++) work[k] = {src[k] * chirp[k].re, src[k] * chirp[k].im};
+    if (const int status = convolve(plan, n, work)) return status;
+    dst[0] = (work[0] * chirp[0]).re;
+    if (n % 2 == 0) dst[1] = (work[n / 2] * chirp[n / 2]).re;
+    for (int k = 1; 2 * k < n; k++) {
+        const Cx<T> y = work[k] * chirp[k];
+        dst[2 * k - n % 2] = y.re;
+        dst[2 * k + 1 - n % 2] = y.im;
+    }
+    return primitive_ok;
+}
+
+// Transforms the conjugate of the whole spectrum forward.
+template <class T> int convolved_real_inverse(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
+{
+    const int n = plan.lenDft;
+    const Cx<T>* const chirp = plan.pConvChirp;
+    work[0] = src[0];
+    if (n % 2 == 0) work[n / 2] = src[1];
+    for (int k = 1; 2 * k < n; k++) {
+        work[n - k] = {src[2 * k - n % 2], src[2 * k + 1 - n % 2]};
+        work[k] = conj(work[n - k]);
+    }
+    for (int k = 0; k < n; k++) work[k] = work[k] * chirp[k];
+    if (const int status = convolve(plan, n, work)) return status;
+    for (int k = 0; k < n; k++) dst[k] = (work[k] * chirp[k]).re;
+    return primitive_ok;
+}
+
+namespace {
+
+template <class T> int count_convolution(DftCtx<T>* plan, int n, int order, int* tables_size, int* scratch_size, int* buffer_size)
+{
+    auto tables = PlanMemory::counted(), scratch = PlanMemory::counted();
+    const int status = build_convolution<T>(*plan, n, nullptr, order, tables, scratch);
+    *tables_size = tables.bytes();
+    *scratch_size = scratch.bytes();
+    *buffer_size = up64(plan->bufSize);
+    return status;
+}
+template <class T>
+int place_convolution(DftCtx<T>* plan, int n, const Cx<T>* base, int order, void* tables_at, void* scratch_at)
+{
+    auto tables = PlanMemory::placed(tables_at), scratch = PlanMemory::placed(scratch_at);
+    return build_convolution(*plan, n, base, order, tables, scratch);
+}
+template <class T> int allocate_convolution(DftCtx<T>* plan, int n, const Cx<T>* base, int order)
+{
+    auto tables = PlanMemory::allocated(), scratch = PlanMemory::allocated();
+    return build_convolution(*plan, n, base, order, tables, scratch);
+}
+
+// One function for both directions, as callers outside know it.
+template <class T> int convolved_either(const DftCtx<T>* plan, const Cx<T>* src, Cx<T>* dst, int n, int direction, Cx<T>* work)
+{
+    return direction < 0 ? convolved<T, inverse>(*plan, src, dst, n, work) : convolved<T, forward>(*plan, src, dst, n, work);
+}
+template <class T>
+int convolved_split_either(const DftCtx<T>* plan, const T* re, const T* im, T* dst_re, T* dst_im, int direction, Cx<T>* work)
+{
+    return direction < 0 ? convolved_split<T, inverse>(*plan, re, im, dst_re, dst_im, work)
+                         : convolved_split<T, forward>(*plan, re, im, dst_re, dst_im, work);
+}
+
+} // namespace
+} // namespace zqr
+
+using namespace zqr;
+
+#define CONVOLVED(T, sign)                                                                               \
+    template int zqr::convolved<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*);           \
+    template int zqr::convolved_split<T, sign>(const DftCtx<T>&, const T*, const T*, T*, T*, Cx<T>*);
+#define CONVOLUTION(s, T)                                                               \
+    CONVOLVED(T, forward)                                                               \
+    CONVOLVED(T, inverse)                                                               \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsGetSizeDftConv_##s##f, count_convolution<T>)          \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsInitDftConv_##s##f, place_convolution<T>)             \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsInitAllocDftConv_##s##f, allocate_convolution<T>)     \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft_Conv_##s##fc, convolved_either<T>)               \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft_Conv_##s##f, convolved_split_either<T>)          \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftFwd_Conv_##s##f, convolved_real<T>)               \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftInv_Conv_##s##f, convolved_real_inverse<T>)
+CONVOLUTION(64, double)
+CONVOLUTION(32, float)

@@ -1,0 +1,129 @@
+// One-dimensional discrete Fourier transforms of any length: the plan, shared by its builders and its drivers.
+#pragma once
+
+#include "common/zqr.h"
+
+#include <cstddef>
+#include <cstdint>
+
+extern "C" void* zqr_serv_allocate(size_t bytes, size_t align);
+extern "C" void zqr_serv_deallocate(void* p);
+
+namespace zqr {
+
+enum PrimitiveStatus {
+    primitive_ok = 0,
+    bad_length = -6,
+    null_pointer = -8,
+    no_memory = -9,
+    bad_flag = -16,
+    wrong_kind = -17
+};
+
+// What a transform reads and writes.
+enum class DftKind {
+    interleaved,   // complex numbers
+    split,         // real and imaginary parts in two arrays
+    real,          // real numbers, and half of their spectrum
+    out_of_order,  // complex numbers, the spectrum in the order in which it falls out
+};
+
+// One level of a mixed-radix plan. Its twiddle pass joins `fact` spectra of length `lenRest`. The record after
+// the last level holds the factor of the first pass, which has no twiddles.
+template <class T> struct DftFactorRecord {
+    int fact;
+    int lenRest;
+    int stride;   // the product of the factors before this one
+    int runLen;   // how many blocks a pass of this level covers
+    T* pTabDirFact;  // the direct table of a large factor
+    Cx<T>* pTwd;
+};
+
+template <class T> struct DftCtx {
+    int idCtx;
+    int lenDft;
+    int isFwdScaled;
+    int isInvScaled;
+    T normFactor;
+    int hint;
+    int bufSize;
+    int isFft;
+    int isOutOrd;
+    int isRealOdd;
+    int lenConv;
+    T* pTabDir;
+    T* pTabFwdRec;
+    T* pTabInvRec;
+    Cx<T>* pConvChirp;
+    Cx<T>* pConvFilter;
+    void* pFftSpec;
+    DftCtx* pConvSpec;
+    int isPrimeFact;
+    int lastFact;  // the last level with twiddles
+    int* pIdx;
+    DftFactorRecord<T> factRec[20];
+};
+static_assert(sizeof(DftFactorRecord<double>) == 24 && offsetof(DftCtx<double>, lenDft) == 4);
+static_assert(sizeof(DftCtx<double>) == 568 && sizeof(DftCtx<float>) == 564);
+
+template <class T> constexpr int kind_id(DftKind kind)
+{
+    constexpr bool d = sizeof(T) == 8;
+    return kind == DftKind::out_of_order ? (d ? 0x434D414B : 0x434D414A) : (d ? 16 : 13) + int(kind);
+}
+
+// Where the methods change over. Single precision affords fewer roundings and fits more into the cache.
+template <class T> struct DftLimits {
+    static constexpr bool d = sizeof(T) == 8;
+    static constexpr int small = 16;                      // lengths with a kernel of their own
+    static constexpr int direct = d ? 90 : 50;            // summed directly if they do not factor; largest divisor tried
+    static constexpr int out_of_order = d ? 5000 : 2000;  // shorter spectra come in natural order
+    static constexpr int depth_first = d ? 500 : 2000;    // sub-transforms above it are finished one at a time
+    static constexpr int factored = 1 << (d ? 26 : 27);   // the first length refused
+    static constexpr int convolved = factored / 2;
+};
+
+template <class P> ZQR_INLINE P* aligned(P* p) { return (P*)(((uintptr_t)p + 63) & ~uintptr_t(63)); }
+constexpr int64_t up64(int64_t bytes) { return (bytes + 63) & ~int64_t(63); }
+
+template <class P> P* allocate(int64_t bytes)
+{
+    return bytes > 0 && bytes <= INT32_MAX ? (P*)zqr_serv_allocate(bytes, 64) : nullptr;
+}
+
+// Handles of kinds that can live in the caller's memory may be given as that memory's unaligned address.
+template <class T, DftKind kind> const DftCtx<T>* handle(const DftCtx<T>* spec)
+{
+    return kind == DftKind::interleaved || kind == DftKind::real ? aligned(spec) : spec;
+}
+
+// ---- Tables
+
+// The n roots of unity exp(-2 pi i k / n).
+template <class T> void fill_roots(Cx<T>* roots, int n);
+
+// What the direct transform of length n reads: its roots, then twice the numbers 0 ... n - 1 as integers.
+// `base` holds the roots of a multiple of n.
+template <class T> void fill_direct_table(T* table, int n, const Cx<T>* base, int order);
+template <class T> constexpr int64_t direct_table_bytes(int64_t n) { return n * (sizeof(Cx<T>) + 8); }
+
+// ---- Transforms that do not scale. `work` starts on a 64-byte boundary and has the plan's bufSize; sign is
+// that of the exponent, forward or inverse.
+
+// Of n complex numbers, above the lengths that have kernels: the method that the plan prepared.
+template <class T, int sign> int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work);
+
+template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);
+template <class T, int sign>
+void mixed_radix_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work);
+
+// Leaves the forward spectrum in digit-reversed order, and expects the inverse's so.
+template <class T, int sign> void out_of_order(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);
+
+template <class T, int sign> int convolved(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work);
+template <class T, int sign>
+int convolved_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work);
+template <class T> int convolved_real(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work);
+template <class T> int convolved_real_inverse(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work);
+
+} // namespace zqr

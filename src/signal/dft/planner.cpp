@@ -1,0 +1,209 @@
+// Chooses the method for a length and builds the plan, in allocated memory or in the caller's.
+#include "planner.h"
+#include "exported.h"
+
+#include <cmath>
+
+namespace zqr {
+namespace {
+
+constexpr bool power_of_two(int n) { return (n & (n - 1)) == 0; }
+
+// Scaling is asked for as 1: forward by 1/n, 2: inverse by 1/n, 4: both by 1/sqrt(n), 8: not at all.
+template <class T> bool set_scale(DftCtx<T>& plan, int flag)
+{
+    if (flag != 1 && flag != 2 && flag != 4 && flag != 8) return false;
+    plan.isFwdScaled = flag == 1 || flag == 4;
+    plan.isInvScaled = flag == 2 || flag == 4;
+    if (flag == 4) plan.normFactor = 1 / std::sqrt(double(plan.lenDft));
+    else if (flag != 8) plan.normFactor = 1 / T(plan.lenDft);
+    return true;
+}
+
+// Splits n into fours, at most one other even factor, then odd primes. 2 and 3 alone make a 6.
+// False for lengths with a large prime factor, and for primes.
+template <class T> bool factorise(DftCtx<T>& plan, int n)
+{
+    constexpr int wide = sizeof(T) == 8 ? 2 : 4;
+    const int largest_last = n % wide == 0 && !plan.isOutOrd ? 150 : DftLimits<T>::direct;
+    const auto level = plan.factRec;
+    int count = 0, rest = n;
+    const auto append = [&](int fact) {
+        if (fact == 3 && count == 1 && level[0].fact == 2 && !plan.isOutOrd) level[0].fact = 6;
+        else level[count++].fact = fact;
+        rest /= fact;
+    };
+
+    while (rest % 4 == 0) append(4);
+    if (rest % 2 == 0) {
+        level[count++].fact = 4;
+        level[0].fact = 2;
+        rest /= 2;
+    }
+    for (int d = 3; d * d <= rest;) {
+        if (rest % d == 0) append(d);
+        else if ((d += 2) > DftLimits<T>::direct) return false;
+    }
+    if (count == 0 || rest > largest_last) return false;
+    if (rest > 1) append(rest);
+    plan.lastFact = count - 2;
+    return true;
+}
+
+} // namespace
+
+template <class T>
+int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanMemory& tables, PlanMemory& scratch)
+{
+    using Limits = DftLimits<T>;
+    plan.idCtx = kind_id<T>(kind);
+    plan.lenDft = len;
+    plan.hint = hint;
+    if (!set_scale(plan, flag)) return bad_flag;
+    if (len <= Limits::small) return primitive_ok;
+    if (len >= Limits::factored && !power_of_two(len)) return bad_length;
+    if (scratch.missing()) return null_pointer;
+
+    Cx<T>* base;
+    if (!scratch.take(base, len * int64_t(sizeof *base))) return no_memory;
+    if (base) fill_roots(base, len);
+
+    const auto build = [&]() -> int {
+        // An even number of real values goes through a complex transform of half the length.
+        int n = len;
+        if (kind == DftKind::real && len % 2 == 0) {
+            n = len / 2;
+            const int bytes = Exported<T>::recombination_bytes(len);
+            if (!tables.take(plan.pTabFwdRec, bytes) || !tables.take(plan.pTabInvRec, bytes)) return no_memory;
+            if (base) {
+                Exported<T>::fill_forward_recombination(len, base, plan.pTabFwdRec);
+                Exported<T>::fill_inverse_recombination(len, base, plan.pTabInvRec);
+            }
+            if (n <= Limits::small) return primitive_ok;
+        }
+        plan.isOutOrd = kind == DftKind::out_of_order && len >= Limits::out_of_order && !power_of_two(len);
+        if (factorise(plan, n)) {
+            plan.isPrimeFact = 1;
+            plan.isRealOdd = kind == DftKind::real && len % 2 == 1;
+            return build_levels(plan, n, base, len, tables, scratch);
+        }
+        if (n <= Limits::direct) {
+            if (!tables.take(plan.pTabDir, direct_table_bytes<T>(n))) return no_memory;
+            if (base) fill_direct_table(plan.pTabDir, n, base, len);
+            const bool real = kind == DftKind::real && len % 2 == 1;
+            plan.bufSize = n * int(real ? sizeof(T) : sizeof(Cx<T>)) + 64;
+            return primitive_ok;
+        }
+        if (n >= Limits::convolved) return bad_length;
+        return build_convolution(plan, n, base, len, tables, scratch);
+    };
+    const int status = build();
+    scratch.give_back(base);
+    return status;
+}
+
+template int build_plan(DftCtx<float>&, DftKind, int, int, int, PlanMemory&, PlanMemory&);
+template int build_plan(DftCtx<double>&, DftKind, int, int, int, PlanMemory&, PlanMemory&);
+
+namespace {
+
+template <class T> void release(DftCtx<T>* plan)
+{
+    if (!plan) return;
+    for (void* table : {(void*)plan->pTabDir, (void*)plan->pTabFwdRec, (void*)plan->pTabInvRec,
+             (void*)plan->pConvChirp, (void*)plan->pConvFilter, (void*)plan->pIdx})
+        zqr_serv_deallocate(table);
+    release(plan->pConvSpec);
+    if (plan->isPrimeFact) {
+        void* released = nullptr;
+        for (int k = 0; k <= plan->lastFact + 1; k++) {
+            zqr_serv_deallocate(plan->factRec[k].pTwd);
+            void* const shared = plan->factRec[k].pTabDirFact;
+            if (shared && shared != released) zqr_serv_deallocate(released = shared);
+        }
+    }
+    plan->idCtx = 0;
+    zqr_serv_deallocate(plan);
+}
+
+template <class T, DftKind kind> int init_alloc(DftCtx<T>** spec, int len, int flag, int hint)
+{
+    if (!spec) return null_pointer;
+    if (len < 1) return bad_length;
+    auto tables = PlanMemory::allocated(), scratch = PlanMemory::allocated();
+    DftCtx<T>* plan;
+    if (!tables.take(plan, sizeof *plan)) return no_memory;
+    *plan = {};
+    const int status = build_plan(*plan, kind, len, flag, hint, tables, scratch);
+    if (status) release(plan);
+    else *spec = plan;
+    return status;
+}
+
+template <class T, DftKind kind> int init(int len, int flag, int hint, void* spec_memory, void* init_memory)
+{
+    if (!spec_memory) return null_pointer;
+    if (len < 1) return bad_length;
+    auto tables = PlanMemory::placed(spec_memory), scratch = PlanMemory::placed(init_memory);
+    DftCtx<T>* plan;
+    tables.take(plan, sizeof *plan);
+    *plan = {};
+    return build_plan(*plan, kind, len, flag, hint, tables, scratch);
+}
+
+// The sizes include room to align the blocks.
+template <class T, DftKind kind>
+int get_size(int len, int flag, int hint, int* spec_size, int* init_size, int* buffer_size)
+{
+    if (!spec_size || !init_size || !buffer_size) return null_pointer;
+    if (len < 1) return bad_length;
+    auto tables = PlanMemory::counted(), scratch = PlanMemory::counted();
+    DftCtx<T> plan{}, *counted;
+    tables.take(counted, sizeof plan);
+    if (const int status = build_plan(plan, kind, len, flag, hint, tables, scratch)) return status;
+    const auto with_slack = [](int& size, int64_t bytes) { return set_buffer(size, bytes ? up64(bytes) + 64 : 0); };
+    int status = with_slack(*spec_size, tables.bytes());
+    if (!status) status = with_slack(*init_size, scratch.bytes());
+    if (!status) status = with_slack(*buffer_size, plan.bufSize);
+    return status;
+}
+
+template <class T, DftKind kind> int get_buffer_size(const DftCtx<T>* spec, int* size)
+{
+    const auto plan = handle<T, kind>(spec);
+    if (!plan || !size) return null_pointer;
+    if (plan->idCtx != kind_id<T>(kind)) return wrong_kind;
+    *size = plan->bufSize;
+    return primitive_ok;
+}
+
+template <class T, DftKind kind> int free_plan(DftCtx<T>* plan)
+{
+    if (!plan) return null_pointer;
+    if (plan->idCtx != kind_id<T>(kind)) return wrong_kind;
+    release(plan);
+    return primitive_ok;
+}
+
+} // namespace
+} // namespace zqr
+
+using namespace zqr;
+
+#define ALLOCATED(prefix, s, ...)                                             \
+    ZQR_EXPORT_AS(zqr_dft_r7v_##prefix##InitAlloc_##s, init_alloc<__VA_ARGS__>)    \
+    ZQR_EXPORT_AS(zqr_dft_r7v_##prefix##GetBufSize_##s, get_buffer_size<__VA_ARGS__>) \
+    ZQR_EXPORT_AS(zqr_dft_r7v_##prefix##Free_##s, free_plan<__VA_ARGS__>)
+#define PLACED(s, ...)                                                        \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTInit_##s, init<__VA_ARGS__>)                  \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTGetSize_##s, get_size<__VA_ARGS__>)
+
+#define PLANS(s, T)                                                     \
+    ALLOCATED(rvosDFT, C_##s##fc, T, DftKind::interleaved)              \
+    ALLOCATED(rvosDFT, C_##s##f, T, DftKind::split)                     \
+    ALLOCATED(rvosDFT, R_##s##f, T, DftKind::real)                      \
+    ALLOCATED(rvosDFTOutOrd, C_##s##fc, T, DftKind::out_of_order)       \
+    PLACED(C_##s##fc, T, DftKind::interleaved)                          \
+    PLACED(R_##s##f, T, DftKind::real)
+PLANS(64, double)
+PLANS(32, float)

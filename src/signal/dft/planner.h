@@ -1,0 +1,66 @@
+// Building of plans.
+#pragma once
+
+#include "ctx.h"
+
+#include <climits>
+
+namespace zqr {
+
+// Where the blocks of a plan go, each on a 64-byte boundary: into allocations of their own, one after the other
+// into the caller's memory, or nowhere, to learn how much they need.
+class PlanMemory {
+public:
+    static PlanMemory allocated() { return {Allocated, nullptr}; }
+    static PlanMemory placed(void* start) { return {Placed, aligned((char*)start)}; }
+    static PlanMemory counted() { return {Counted, nullptr}; }
+
+    bool missing() const { return use == Placed && !start; }
+    int64_t bytes() const { return up64(used); }
+    char* end() const { return start + used; }
+
+    // False when no memory is left. A block that is only counted comes out null.
+    template <class P> bool take(P*& block, int64_t size)
+    {
+        if (use == Allocated) return (block = allocate<P>(size));
+        const int64_t at = up64(used);
+        used = at + size;
+        block = use == Placed ? (P*)(start + at) : nullptr;
+        return true;
+    }
+    // For blocks that only planning needs.
+    void give_back(void* block) const
+    {
+        if (use == Allocated) zqr_serv_deallocate(block);
+    }
+
+private:
+    enum Use { Allocated, Placed, Counted };
+    PlanMemory(Use use, char* start) : use(use), start(start) {}
+
+    Use use;
+    char* start;
+    int64_t used = 0;
+};
+
+// Builds a plan in a zeroed record. After a failure it holds what was allocated until then.
+// `scratch` is for tables that only planning reads.
+template <class T>
+int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanMemory& tables, PlanMemory& scratch);
+
+// The mixed-radix part of a plan whose factors are known. `base` holds `order` roots of unity, a multiple of n.
+template <class T>
+int build_levels(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);
+
+// The part of a plan that computes a transform of length n as a convolution.
+template <class T>
+int build_convolution(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);
+
+// Work areas are counted in 32 bits; a larger one cannot be had.
+inline int set_buffer(int& size, int64_t bytes)
+{
+    size = bytes;
+    return bytes > INT_MAX ? no_memory : primitive_ok;
+}
+
+} // namespace zqr

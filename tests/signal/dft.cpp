@@ -1,0 +1,221 @@
+#include <gtest/gtest.h>
+#include <zqr/signal.h>
+
+#include <cmath>
+#include <complex>
+#include <cstdlib>
+#include <numbers>
+#include <random>
+#include <vector>
+
+using std::vector;
+using Complex = std::complex<double>;
+
+// The functions of one precision.
+template <class T> struct Api;
+#define PLAN(member, name, kind)                                                \
+    static constexpr auto member##_init = zqr_dft_r7v_##name##InitAlloc_##kind; \
+    static constexpr auto member##_buffer = zqr_dft_r7v_##name##GetBufSize_##kind; \
+    static constexpr auto member##_free = zqr_dft_r7v_##name##Free_##kind;
+#define API(T, bits)                                                                  \
+    template <> struct Api<T> {                                                       \
+        PLAN(complex, rvosDFT, C_##bits##fc)                                          \
+        PLAN(split, rvosDFT, C_##bits##f)                                             \
+        PLAN(real, rvosDFT, R_##bits##f)                                              \
+        PLAN(reversed, rvosDFTOutOrd, C_##bits##fc)                                   \
+        static constexpr auto complex_sizes = zqr_dft_r7v_rvosDFTGetSize_C_##bits##fc; \
+        static constexpr auto complex_place = zqr_dft_r7v_rvosDFTInit_C_##bits##fc;   \
+        static constexpr auto forward = zqr_dft_r7v_rvosDFTFwd_CToC_##bits##fc;       \
+        static constexpr auto inverse = zqr_dft_r7v_rvosDFTInv_CToC_##bits##fc;       \
+        static constexpr auto split_forward = zqr_dft_r7v_rvosDFTFwd_CToC_##bits##f;  \
+        static constexpr auto split_inverse = zqr_dft_r7v_rvosDFTInv_CToC_##bits##f;  \
+        static constexpr auto reversed_forward = zqr_dft_r7v_rvosDFTOutOrdFwd_CToC_##bits##fc; \
+        static constexpr auto reversed_inverse = zqr_dft_r7v_rvosDFTOutOrdInv_CToC_##bits##fc; \
+    };
+API(double, 64)
+API(float, 32)
+
+template <class T> class Dft : public testing::Test {
+protected:
+    using Z = std::complex<T>;
+    using A = Api<T>;
+    static constexpr bool d = sizeof(T) == 8;
+
+    std::mt19937 random{1};
+
+    vector<T> numbers(int n)
+    {
+        vector<T> x(n);
+        for (T& t : x) t = std::uniform_real_distribution<>(-1, 1)(random);
+        return x;
+    }
+    vector<Z> complex_numbers(int n)
+    {
+        const vector<T> x = numbers(2 * n);
+        return {(const Z*)x.data(), (const Z*)x.data() + n};
+    }
+    // The sum itself.
+    static vector<Complex> naive(const vector<Z>& x)
+    {
+        const int n = x.size();
+        vector<Complex> root(n), y(n);
+        for (int k = 0; k < n; k++) root[k] = std::polar(1.0, -2 * std::numbers::pi * k / n);
+        for (int k = 0; k < n; k++)
+            for (int j = 0, at = 0; j < n; j++, at = at + k < n ? at + k : at + k - n) {
+                const Complex a = x[j], w = root[at];
+                y[k] += Complex(a.real() * w.real() - a.imag() * w.imag(), a.real() * w.imag() + a.imag() * w.real());
+            }
+        return y;
+    }
+    // y(k) is the k-th number of a result.
+    template <class Y> static void expect(const vector<Complex>& want, Y y, const char* what)
+    {
+        const int n = want.size();
+        const double allowed = (d ? 4e-15 : 2e-6) * std::sqrt(n) * 3;
+        int wrong = 0;
+        for (int k = 0; k < n; k++) wrong += !(std::abs(Complex(y(k)) - want[k]) < allowed);
+        EXPECT_EQ(wrong, 0) << what << ", length " << n;
+    }
+};
+using Precisions = testing::Types<double, float>;
+TYPED_TEST_SUITE(Dft, Precisions);
+
+// Every length with a kernel, powers of two, products of small factors run level by level and depth first, large
+// factors first and last, direct sums, convolutions.
+static vector<int> lengths()
+{
+    vector<int> n = {45,  47,  48,  53,  60,  64,  81,  89,   90,   91,   94,   97,   100,  133,  178, 194,  210, 298,
+        323, 500, 506, 596, 667, 720, 729, 867,  924,  1000, 1001, 1024, 1155, 1536, 2001, 2018, 2048};
+    for (int k = 1; k <= 40; k++) n.push_back(k);
+    return n;
+}
+
+TYPED_TEST(Dft, ComplexOfAnyLength)
+{
+    using A = typename TestFixture::A;
+    for (const int n : lengths()) {
+        const auto x = this->complex_numbers(n);
+        const auto want = this->naive(x);
+        auto y = x;
+        zqr_dft_spec* spec;
+        ASSERT_EQ(A::complex_init(&spec, n, 1, 0), 0) << n;
+        ASSERT_EQ(A::inverse(x.data(), y.data(), spec, nullptr), 0);
+        this->expect(want, [&](int k) { return y[(n - k) % n]; }, "inverse");
+        y = x;
+        ASSERT_EQ(A::forward(y.data(), y.data(), spec, nullptr), 0);
+        for (auto& t : y) t *= n;
+        this->expect(want, [&](int k) { return y[k]; }, "forward in place, divided by the length");
+
+        // The caller's buffer and data as badly aligned as they may be.
+        int size;
+        ASSERT_EQ(A::complex_buffer(spec, &size), 0);
+        vector<char> buffer(size);
+        vector<TypeParam> shifted(2 * n + 1);
+        const auto out = (std::complex<TypeParam>*)(shifted.data() + 1);
+        ASSERT_EQ(A::inverse(x.data(), out, spec, size ? buffer.data() : nullptr), 0);
+        this->expect(want, [&](int k) { return out[(n - k) % n]; }, "inverse with a buffer");
+        ASSERT_EQ(A::complex_free(spec), 0);
+    }
+}
+
+TYPED_TEST(Dft, SplitComplexOfAnyLength)
+{
+    using A = typename TestFixture::A;
+    using T = TypeParam;
+    for (const int n : lengths()) {
+        const auto x = this->complex_numbers(n);
+        const auto want = this->naive(x);
+        vector<T> re(n), im(n), y_re(n), y_im(n);
+        for (int k = 0; k < n; k++) re[k] = x[k].real(), im[k] = x[k].imag();
+        zqr_dft_spec* spec;
+        ASSERT_EQ(A::split_init(&spec, n, 4, 0), 0) << n;
+        ASSERT_EQ(A::split_forward(re.data(), im.data(), y_re.data(), y_im.data(), spec, nullptr), 0);
+        const T root = std::sqrt(T(n));
+        this->expect(want, [&](int k) { return Complex(y_re[k] * root, y_im[k] * root); }, "split forward");
+        ASSERT_EQ(A::split_free(spec), 0);
+
+        // In place with the arrays exchanged.
+        ASSERT_EQ(A::split_init(&spec, n, 8, 0), 0);
+        ASSERT_EQ(A::split_inverse(re.data(), im.data(), im.data(), re.data(), spec, nullptr), 0);
+        this->expect(want, [&](int k) { return Complex(im[(n - k) % n], re[(n - k) % n]); }, "split inverse");
+        ASSERT_EQ(A::split_free(spec), 0);
+    }
+}
+
+TYPED_TEST(Dft, PlanInTheCallersMemory)
+{
+    using A = typename TestFixture::A;
+    for (const int n : {5, 17, 18, 32, 97, 100, 323, 1024, 1155, 2018})
+        for (const int shift : {0, 8}) {
+            int spec_size, init_size, buffer_size;
+            ASSERT_EQ(A::complex_sizes(n, 8, 0, &spec_size, &init_size, &buffer_size), 0);
+            const auto block = [&](int size) { return std::unique_ptr<char[]>(size ? new char[size + shift] : nullptr); };
+            const auto spec = block(spec_size), buffer = block(buffer_size);
+            auto init = block(init_size);
+            const auto handle = (zqr_dft_spec*)(spec.get() + shift);
+            ASSERT_EQ(A::complex_place(n, 8, 0, handle, init ? init.get() + shift : nullptr), 0);
+            init.reset();
+            auto x = this->complex_numbers(n);
+            const auto want = this->naive(x);
+            ASSERT_EQ(A::forward(x.data(), x.data(), handle, buffer ? buffer.get() + shift : nullptr), 0);
+            this->expect(want, [&](int k) { return x[k]; }, "placed plan");
+        }
+}
+
+// The order of long spectra: output j of factors f[0] ... f[last], counted in t as the passes split them.
+TYPED_TEST(Dft, OutOfOrder)
+{
+    using A = typename TestFixture::A;
+    const vector<vector<int>> plans = {{4, 4, 3, 3, 5, 7}, {2, 4, 3, 17, 19}, {2, 3, 7, 11, 13}, {4, 4, 4, 4, 4, 3, 5}};
+    for (const auto& factors : plans) {
+        vector<int> order(factors.back());
+        for (int i = 0; i < factors.back(); i++) order[i] = i;
+        for (int k = factors.size() - 2; k >= 0; k--) {
+            const vector<int> outer = order;
+            order.clear();
+            for (const int t : outer)
+                for (int i = 0; i < factors[k]; i++) order.push_back(t + i * outer.size());
+        }
+        const int n = order.size();
+        const auto x = this->complex_numbers(n);
+        auto y = x, z = x, natural = x;
+        zqr_dft_spec *spec, *ordered;
+        ASSERT_EQ(A::reversed_init(&spec, n, 2, 0), 0);
+        ASSERT_EQ(A::complex_init(&ordered, n, 8, 0), 0);
+        ASSERT_EQ(A::reversed_forward(x.data(), y.data(), spec, nullptr), 0);
+        ASSERT_EQ(A::forward(x.data(), natural.data(), ordered, nullptr), 0);
+        this->expect({natural.begin(), natural.end()}, [&](int k) { return y[std::find(order.begin(), order.end(), k) - order.begin()]; }, "reversed");
+        ASSERT_EQ(A::reversed_inverse(y.data(), z.data(), spec, nullptr), 0);
+        this->expect({x.begin(), x.end()}, [&](int k) { return z[k]; }, "there and back");
+        EXPECT_EQ(A::reversed_free(spec), 0);
+        EXPECT_EQ(A::complex_free(ordered), 0);
+    }
+}
+
+TYPED_TEST(Dft, Refusals)
+{
+    using A = typename TestFixture::A;
+    zqr_dft_spec* spec = nullptr;
+    for (const int flag : {0, 3, 5, 16}) EXPECT_EQ(A::complex_init(&spec, 100, flag, 0), -16);
+    EXPECT_EQ(A::complex_init(&spec, 0, 8, 0), -6);
+    EXPECT_EQ(A::complex_init(&spec, (1 << (TestFixture::d ? 26 : 27)) + 1, 8, 0), -6);
+    EXPECT_EQ(A::complex_init(nullptr, 8, 8, 0), -8);
+    EXPECT_EQ(spec, nullptr);
+    int size[3] = {7, 7, 7};
+    EXPECT_EQ(A::complex_sizes(0, 8, 0, size, size + 1, size + 2), -6);
+    EXPECT_EQ(size[0], 7);
+    vector<char> memory(2000);
+    EXPECT_EQ(A::complex_place(16, 8, 0, memory.data(), nullptr), 0);
+    EXPECT_EQ(A::complex_place(18, 8, 0, memory.data(), nullptr), -8);
+
+    ASSERT_EQ(A::split_init(&spec, 18, 8, 0), 0);
+    std::complex<TypeParam> x[18] = {}, y[18] = {};
+    const auto re = (TypeParam*)x;
+    EXPECT_EQ(A::forward(x, y, spec, nullptr), -17);
+    EXPECT_EQ(A::complex_free(spec), -17);
+    EXPECT_EQ(A::split_forward(re, re, re, nullptr, spec, nullptr), -8);
+    EXPECT_EQ(A::split_forward(re, re, re, re, nullptr, nullptr), -8);
+    EXPECT_EQ(A::split_buffer(spec, nullptr), -8);
+    EXPECT_EQ(A::split_free(spec), 0);
+    EXPECT_EQ(A::split_free(nullptr), -8);
+}
