@@ -1,0 +1,73 @@
+// What the blocked level 3 routines share. The products themselves are gemm() of blas/gemm/gemm.h.
+#pragma once
+
+#include "blas/gemm/gemm.h"
+#include <algorithm>
+#include <cstddef>
+
+extern "C" {
+void* zqr_serv_allocate(size_t bytes, size_t align);
+void zqr_serv_deallocate(void* block);
+int zqr_serv_check_ptr_and_warn(const void* block, const char* routine);
+}
+
+namespace zqr {
+
+// `size` rows or columns from `at` on; the walk has yet to reach the `left` ones from `rest` on.
+struct Block { int at, size, rest, left; };
+
+// Calls step(Block) for each block of a range, from its start or from its end. The last one may be shorter.
+template <class Step> void blocks(int range, int size, bool forward, Step step)
+{
+    for (int left = range; left > 0;) {
+        const int at = range - left, now = std::min(size, left);
+        left -= now;
+        step(forward ? Block{at, now, at + now, left} : Block{left, now, 0, left});
+    }
+}
+
+// Memory for `count` numbers during one call. It may be refused: test it, and do without.
+template <class T> class Work {
+    T* const block;
+
+public:
+    // Warns the user in the name of `routine`, if there is one.
+    Work(int count, const char* routine) : block((T*)zqr_serv_allocate(count * sizeof(T), 128))
+    {
+        if (routine) zqr_serv_check_ptr_and_warn(block, routine);
+    }
+    ~Work() { zqr_serv_deallocate(block); }
+    Work(const Work&) = delete;
+    operator T*() const { return block; }
+};
+
+// C = beta C on one triangle; beta 0 clears it unread. A real beta makes a complex C Hermitian: its diagonal ends real.
+template <class T, class Beta> void scale_triangle(bool upper, int n, Beta beta, T* c, int ldc)
+{
+    for (int j = 0; j < n; j++, c += ldc) {
+        const int first = upper ? 0 : j, end = upper ? j + 1 : n;
+        if (beta == 0) std::fill(c + first, c + end, T(0));
+        else if constexpr (is_complex<T> == is_complex<Beta>) {
+            for (int i = first; i < end; i++) c[i] = beta * c[i];
+        } else {
+            for (int i = first; i < end; i++) c[i] = {beta * c[i].re, beta * c[i].im};
+            c[j].im = 0;
+        }
+    }
+}
+
+// C += W on one triangle, with `both_ways` C = (C + W) + W**T. Hermitian: W**H, and the diagonal ends real.
+template <bool hermitian, bool both_ways, class T>
+void add_triangle(bool upper, int n, const T* w, int ldw, T* c, int ldc)
+{
+    for (int j = 0; j < n; j++, c += ldc) {
+        const T diagonal = c[j], wjj = w[j + j * ldw];
+        for (int i = upper ? 0 : j; i < (upper ? j + 1 : n); i++) {
+            c[i] += w[i + j * ldw];
+            if constexpr (both_ways) c[i] += hermitian ? conj(w[j + i * ldw]) : w[j + i * ldw];
+        }
+        if constexpr (hermitian) c[j] = diagonal.re + (both_ways ? wjj.re + wjj.re : wjj.re);
+    }
+}
+
+} // namespace zqr
