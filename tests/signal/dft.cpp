@@ -25,6 +25,14 @@ template <class T> struct Api;
         PLAN(reversed, rvosDFTOutOrd, C_##bits##fc)                                   \
         static constexpr auto complex_sizes = zqr_dft_r7v_rvosDFTGetSize_C_##bits##fc; \
         static constexpr auto complex_place = zqr_dft_r7v_rvosDFTInit_C_##bits##fc;   \
+        static constexpr auto real_sizes = zqr_dft_r7v_rvosDFTGetSize_R_##bits##f;    \
+        static constexpr auto real_place = zqr_dft_r7v_rvosDFTInit_R_##bits##f;       \
+        static constexpr auto to_perm = zqr_dft_r7v_rvosDFTFwd_RToPerm_##bits##f;     \
+        static constexpr auto to_pack = zqr_dft_r7v_rvosDFTFwd_RToPack_##bits##f;     \
+        static constexpr auto to_ccs = zqr_dft_r7v_rvosDFTFwd_RToCCS_##bits##f;       \
+        static constexpr auto from_perm = zqr_dft_r7v_rvosDFTInv_PermToR_##bits##f;   \
+        static constexpr auto from_pack = zqr_dft_r7v_rvosDFTInv_PackToR_##bits##f;   \
+        static constexpr auto from_ccs = zqr_dft_r7v_rvosDFTInv_CCSToR_##bits##f;     \
         static constexpr auto forward = zqr_dft_r7v_rvosDFTFwd_CToC_##bits##fc;       \
         static constexpr auto inverse = zqr_dft_r7v_rvosDFTInv_CToC_##bits##fc;       \
         static constexpr auto split_forward = zqr_dft_r7v_rvosDFTFwd_CToC_##bits##f;  \
@@ -139,6 +147,40 @@ TYPED_TEST(Dft, SplitComplexOfAnyLength)
         ASSERT_EQ(A::split_inverse(re.data(), im.data(), im.data(), re.data(), spec, nullptr), 0);
         this->expect(want, [&](int k) { return Complex(im[(n - k) % n], re[(n - k) % n]); }, "split inverse");
         ASSERT_EQ(A::split_free(spec), 0);
+    }
+}
+
+// All three orders, there and back, in place and not. Nothing behind the spectrum is touched.
+TYPED_TEST(Dft, RealOfAnyLength)
+{
+    using A = typename TestFixture::A;
+    using T = TypeParam;
+    auto all = lengths();
+    for (const int n : {63, 75, 105, 243, 315, 1309, 2187}) all.push_back(n);
+    for (const int n : all) {
+        const auto x = this->numbers(n);
+        auto want = this->naive({x.begin(), x.end()});
+        want.resize(n / 2 + 1);
+        const bool even = n % 2 == 0;
+        zqr_dft_spec* spec;
+        ASSERT_EQ(A::real_init(&spec, n, 2, 0), 0) << n;
+        const auto check = [&](auto to, auto from, int size, auto place, const char* what) {
+            vector<T> y(x), z(n + 3, 7);
+            y.resize(n + 3, 7);
+            ASSERT_EQ(to(y.data(), y.data(), spec, nullptr), 0);
+            ASSERT_EQ(to(x.data(), z.data(), spec, nullptr), 0);
+            EXPECT_EQ(y, z) << what << ", length " << n << ", in place";
+            EXPECT_EQ(z[size], 7) << what << ", length " << n;
+            this->expect(want, [&](int k) { return Complex(z[place(k)], k == 0 || 2 * k == n ? 0 : z[place(k) + 1]); }, what);
+            ASSERT_EQ(from(z.data(), y.data(), spec, nullptr), 0);
+            ASSERT_EQ(from(z.data(), z.data(), spec, nullptr), 0);
+            this->expect({x.begin(), x.end()}, [&](int k) { return y[k]; }, "real inverse");
+            this->expect({x.begin(), x.end()}, [&](int k) { return z[k]; }, "real inverse in place");
+        };
+        check(A::to_perm, A::from_perm, n, [&](int k) { return k == 0 ? 0 : 2 * k == n ? 1 : 2 * k - !even; }, "perm");
+        check(A::to_pack, A::from_pack, n, [&](int k) { return k == 0 ? 0 : 2 * k - 1; }, "pack");
+        check(A::to_ccs, A::from_ccs, n / 2 * 2 + 2, [&](int k) { return 2 * k; }, "ccs");
+        ASSERT_EQ(A::real_free(spec), 0);
     }
 }
 

@@ -117,6 +117,9 @@ template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>
 template <class T, int sign>
 void mixed_radix_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work);
 
+// Of an odd number of real values, to half of their spectrum and back.
+template <class T, int sign> void mixed_radix_real(const DftCtx<T>& plan, const T* src, T* dst, T* work);
+
 // Leaves the forward spectrum in digit-reversed order, and expects the inverse's so.
 template <class T, int sign> void out_of_order(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);
 

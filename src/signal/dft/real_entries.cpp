@@ -1,0 +1,108 @@
+#include "entry.h"
+#include "exported.h"
+#include "kernels.h"
+
+#include <algorithm>
+
+namespace zqr {
+namespace {
+
+// Orders of half a spectrum X(0) ... X(n/2). The transforms themselves know the first.
+enum class Order {
+    perm,  // X0, X(n/2) if n is even, then the others as (re, im): n numbers
+    pack,  // the same with X(n/2) last
+    ccs,   // all as (re, im)
+};
+
+template <Order order, class T> void reorder(T* x, int n)
+{
+    const bool even = n % 2 == 0;
+    if (order == Order::pack && even) std::rotate(x + 1, x + 2, x + n);
+    if (order == Order::ccs) {
+        if (even) {
+            x[n] = x[1];
+            x[n + 1] = 0;
+        }
+        else std::copy_backward(x + 1, x + n, x + n + 1);
+        x[1] = 0;
+    }
+}
+// Into dst, which may be src.
+template <Order order, class T> void restore(const T* src, T* dst, int n)
+{
+    const bool even = n % 2 == 0;
+    const T middle = order == Order::pack ? src[n - 1] : src[n - (n % 2)];
+    dst[0] = src[0];
+    if (order == Order::pack && even) std::copy_backward(src + 1, src + n - 1, dst + n);
+    else if (order == Order::pack) std::copy(src + 1, src + n, dst + 1);
+    else if (even) std::copy(src + 2, src + n, dst + 2);
+    else std::copy(src + 2, src + n + 1, dst + 1);
+    if (even) dst[1] = middle;
+}
+
+template <class T, int sign> int transform_odd(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
+{
+    const int n = plan.lenDft;
+    if (plan.isPrimeFact) mixed_radix_real<T, sign>(plan, src, dst, (T*)work);
+    else if (n > DftLimits<T>::direct)
+        return sign == forward ? convolved_real(plan, src, dst, work) : convolved_real_inverse(plan, src, dst, work);
+    else (sign == forward ? Exported<T>::direct_real : Exported<T>::direct_real_inverse)(src, dst, n, plan.pTabDir, work);
+    return primitive_ok;
+}
+
+// An even number of real values is half as many complex ones, whose spectrum is recombined.
+template <class T, int sign> int transform_even(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
+{
+    const int n = plan.lenDft / 2;
+    const auto y = (Cx<T>*)dst;
+    auto x = (const Cx<T>*)src;
+    if (sign == inverse) {
+        Exported<T>::recombine_inverse(x, y, n, plan.pTabInvRec);
+        x = y;
+    }
+    int status = primitive_ok;
+    if (n <= DftLimits<T>::small) dft_kernel<ComplexKernel<T>>(sign, n)(x, y);
+    else status = transform<T, sign>(plan, x, y, n, work);
+    if (sign == forward && !status) Exported<T>::recombine(y, n, plan.pTabFwdRec);
+    return status;
+}
+
+template <class T, int sign, Order order> int transform_real(const T* src, T* dst, const DftCtx<T>* plan, void* buffer)
+{
+    if (const int status = open_plan<T, DftKind::real>(plan, src, dst)) return status;
+    const int n = plan->lenDft;
+    const bool scaled = sign == forward ? plan->isFwdScaled : plan->isInvScaled;
+    const WorkBuffer<T> work(buffer, plan->bufSize);
+    if (work.missing) return no_memory;
+    if (sign == inverse && order != Order::perm) {
+        restore<order>(src, dst, n);
+        src = dst;
+    }
+
+    int status = primitive_ok;
+    if (n <= DftLimits<T>::small) {
+        if (scaled) dft_kernel<ScaledRealKernel<T>>(sign, n)(src, dst, plan->normFactor);
+        else dft_kernel<RealKernel<T>>(sign, n)(src, dst);
+    }
+    else {
+        status = n % 2 ? transform_odd<T, sign>(*plan, src, dst, work.start) : transform_even<T, sign>(*plan, src, dst, work.start);
+        if (scaled && !status) scale(dst, n, plan->normFactor);
+    }
+    if (sign == forward) reorder<order>(dst, n);
+    return status;
+}
+
+} // namespace
+} // namespace zqr
+
+using namespace zqr;
+
+#define REAL(s, T)                                                                                          \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTFwd_RToPerm_##s, transform_real<T, forward, Order::perm>)              \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTFwd_RToPack_##s, transform_real<T, forward, Order::pack>)              \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTFwd_RToCCS_##s, transform_real<T, forward, Order::ccs>)                \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTInv_PermToR_##s, transform_real<T, inverse, Order::perm>)              \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTInv_PackToR_##s, transform_real<T, inverse, Order::pack>)              \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTInv_CCSToR_##s, transform_real<T, inverse, Order::ccs>)
+REAL(64f, double)
+REAL(32f, float)
