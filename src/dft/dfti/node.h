@@ -174,6 +174,10 @@ struct DftNode {
 
 enum { destroy_input_allowed = 16 };  // in destroy_input_flags
 
+// The first two methods of every node.
+int static_dfti_commit(DftNode*);
+int static_dt_commit(DftNode*);
+
 static_assert(sizeof(Iotensor) == 8 && sizeof(Dimension) == 12 && sizeof(BackendRecord) == 8);
 static_assert(sizeof(NodeMethods) == 80 && sizeof(ThreadServices) == 64);
 static_assert(offsetof(DftNode, commit_forward_scale) == 196 && offsetof(DftNode, forward_scale) == 220);

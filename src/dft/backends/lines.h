@@ -1,0 +1,138 @@
+// The line engine: runs dimension kernels, which want contiguous lines, over strided arrays of any rank.
+#pragma once
+
+#include "dft/backends/moves.h"
+#include "dft/dfti/node.h"
+#include "services/core.h"
+#include <algorithm>
+
+namespace zqr {
+
+// Memory of one call, on the stack if it is small.
+class Scratch {
+    alignas(64) char small[16384];
+    void* large = nullptr;
+
+public:
+    Scratch() {}
+    Scratch(const Scratch&) = delete;
+    ~Scratch() { if (large) zqr_serv_deallocate(large); }
+
+    // Once per object; null without memory.
+    void* get(uint64_t bytes)
+    {
+        if (bytes < sizeof small) return small;
+        return large = bytes > INT32_MAX ? nullptr : zqr_serv_allocate(bytes, 4096);
+    }
+};
+
+// Equally spaced lines of n elements: element i of line v is data[v * dist + i * stride].
+template <class T> struct Lines {
+    T* data;
+    int n, stride, dist;
+
+    T* operator[](int v) const { return data + v * dist; }
+    uint64_t bytes() const { return uint64_t(sizeof(T)) * std::max(n, 1); }
+    bool interleaved() const { return abs(dist) < abs(stride); }
+};
+
+// Transforms `count` lines. Those that are not contiguous go through rows of their own, a block at a time, and no line
+// of a block is written before all are read. In and Out may differ: a real line of n numbers becomes a complex one of
+// n / 2 + 1, or the reverse.
+template <class In, class Out>
+int run_lines(Lines<const In> from, Lines<Out> to, int count, DimensionKernel kernel, DftNode* record, void* work)
+{
+    int status = 0;
+    if (from.stride == 1 && to.stride == 1) {
+        for (int v = 0; v < count && !status; v++) status = kernel((void*)from[v], to[v], record, work);
+        return status;
+    }
+
+    // Two cache lines of neighbours; lines that lie apart gain nothing from a larger buffer.
+    const bool interleaved = from.interleaved() || to.interleaved();
+    const int block = std::min<int>(count, interleaved ? 128 / sizeof(In) : 1);
+    // An odd number of cache lines: rows a power of two apart would share their places in the cache.
+    const uint64_t pitch = (std::max(from.bytes(), to.bytes()) + 127) / 128 * 128 + 64;
+    Scratch memory;
+    char* rows = (char*)memory.get(block * pitch);
+    if (!rows) return DFTI_MEMORY_ERROR;
+
+    for (int v = 0; v < count; v += block) {
+        const int m = std::min(block, count - v);
+        gather_lines(from.n, m, (In*)rows, pitch / sizeof(In), from[v], from.stride, from.dist);
+        for (char* row = rows; row < rows + m * pitch; row += pitch) status |= kernel(row, row, record, work);
+        if (status) return status;
+        scatter_lines(to.n, m, (const Out*)rows, pitch / sizeof(Out), to[v], to.stride, to.dist);
+    }
+    return 0;
+}
+
+// One loop over strided data: a dimension with its kernel, or a batch without one. The lengths of the two sides differ
+// in the real dimension of a real transform.
+struct Level {
+    int in_length, in_stride, out_length, out_stride;
+    DimensionKernel kernel = nullptr;
+    DftNode* record = nullptr;
+};
+
+// A transform along several levels, the innermost first. All inner levels of one position are finished before the next
+// one is begun: their data are still in the cache. The first dimension reads the input and writes the output, the others
+// work in the output. Only a batch may lie inside the first dimension.
+template <class In, class Out> class Levels {
+    Level level[8] = {};
+    int levels = 0;
+    void* work;
+
+public:
+    explicit Levels(void* work) : work(work) {}
+
+    void add(const Level& l) { level[levels++] = l; }
+    // A batch goes where its distance places it.
+    void add_batch(const Level& batch)
+    {
+        int at = levels++;
+        for (; at && abs(level[at - 1].out_stride) > abs(batch.out_stride); at--) level[at] = level[at - 1];
+        level[at] = batch;
+    }
+
+    int run(const In* in, Out* out) { return run(levels - 1, in, out); }
+
+private:
+    int run(int top, const In* in, Out* out)
+    {
+        static constexpr Level nothing = {1, 0, 1, 0};
+        const Level& outer = level[top];
+        const Level& inner = top ? level[top - 1] : nothing;
+        if (top <= 1 && !inner.kernel) return first(outer, inner, in, out);
+        int status = 0;
+        if (top == 1) status = first(inner, outer, in, out);
+        else for (int i = 0; i < outer.in_length && !status; i++) {
+            status = run(top - 1, in + i * outer.in_stride, out + i * outer.out_stride);
+        }
+        return status || !outer.kernel ? status : along(outer, top, out);
+    }
+
+    int first(const Level& l, const Level& across, const In* in, Out* out)
+    {
+        return run_lines<In, Out>({in, l.in_length, l.in_stride, across.in_stride},
+                                  {out, l.out_length, l.out_stride, across.out_stride}, across.in_length, l.kernel, l.record, work);
+    }
+
+    // Transforms along one level in place, for every index of the levels below `inner`.
+    int along(const Level& l, int inner, Out* data)
+    {
+        // Levels that follow each other densely count as one.
+        int dense = 1, count = level[0].out_length;
+        while (dense < inner && level[dense].out_stride == count * level[0].out_stride) count *= level[dense++].out_length;
+        if (dense == inner) {
+            const Lines<Out> lines = {data, l.out_length, l.out_stride, level[0].out_stride};
+            return run_lines<Out, Out>({data, lines.n, lines.stride, lines.dist}, lines, count, l.kernel, l.record, work);
+        }
+        const Level& outer = level[inner - 1];
+        int status = 0;
+        for (int i = 0; i < outer.out_length && !status; i++) status = along(l, inner - 1, data + i * outer.out_stride);
+        return status;
+    }
+};
+
+} // namespace zqr

@@ -1,0 +1,240 @@
+// The main backend plans a transform one dimension at a time: a pair of kernels and, where they need one, a plan.
+#include "dft/backends/main_backend.h"
+#include "dft/backends/plan_kernels.h"
+#include "dft/backends/plans.h"
+#include <algorithm>
+#include <cmath>
+#include <initializer_list>
+
+extern "C" {
+// Entry n - 2 transforms n points. Weak, as they are a part of their own.
+extern const zqr::DimensionKernel zqr_dft_r7v_zsmallradix_forward[64] __attribute__((weak));
+extern const zqr::DimensionKernel zqr_dft_r7v_zsmallradix_inverse[64] __attribute__((weak));
+
+#define ZQR_FOUR_STEP(t)                                                                              \
+    int zqr_dft_r7v_x##t##_init_data_1d_via_2d(zqr::DftNode* dimension, zqr::DftNode* head);          \
+    int zqr_dft_r7v_x##t##_1d_via_2d_f(void* in, void* out, zqr::DftNode*, void* work);               \
+    int zqr_dft_r7v_x##t##_1d_via_2d_b(void* in, void* out, zqr::DftNode*, void* work);
+ZQR_FOUR_STEP(z) ZQR_FOUR_STEP(c)
+}
+
+namespace zqr {
+namespace {
+
+bool power_of_two(unsigned n) { return n && !(n & (n - 1)); }
+
+void set_kernels(DftNode* d, KernelKind kind, DimensionKernel forward, DimensionKernel backward)
+{
+    d->kernels[kind][0] = forward;
+    d->kernels[kind][1] = backward;
+}
+
+// ---- Plans
+
+// The longest lines with a plan; beyond them, only the four-step method helps.
+unsigned longest(unsigned n, bool wide) { return 1u << ((power_of_two(n) ? 27 : 25) - wide); }
+
+template <PlanForm form, bool wide> int make_plan(DftNode* d, DftNode* = nullptr)
+{
+    constexpr PlanKind kind = plan_kinds[form][wide];
+    if ((unsigned)d->length > longest(d->length, wide)) return DFTI_1D_LENGTH_EXCEEDS_INT32;
+    constexpr int unscaled = 8;
+    int status = kind.create(&(d->*kind.slot), d->length, unscaled, 0);
+    if (!status) status = kind.work_size(d->*kind.slot, (int*)&d->dimension_work_size);
+    return zqr_dft_r7v_transfer_rvo_zqr_error(status);
+}
+
+template <bool wide> int make_ordered_plan(DftNode* d, DftNode* head)
+{
+    return head->ordering == DFTI_ORDERED ? make_plan<ordered_plan, wide>(d) : make_plan<out_of_order_plan, wide>(d);
+}
+
+// ---- Kernels without a plan
+
+template <bool backward> int set_short_kernel(DftNode* d)
+{
+    d->kernel_kind = 0;
+    if (d->length == 2) d->kernels[single_complex][backward] = backward ? zqr_dft_r7v_xc_f2_1db : zqr_dft_r7v_xc_f2_1df;
+    if (d->length == 4) d->kernels[single_complex][backward] = backward ? zqr_dft_r7v_xc_f4_1db : zqr_dft_r7v_xc_f4_1df;
+    return 0;
+}
+
+// ---- One complex dimension
+
+// Whether a line is long enough to be transformed as a matrix.
+bool four_step_pays(const DftNode* d, const DftNode* head, bool wide)
+{
+    const int word = d->four_step_word;
+    return head->ordering == DFTI_ORDERED && head->complex_storage == DFTI_COMPLEX_COMPLEX && head->work_rank == 1 &&
+           head->in_stride == 1 && head->out_stride == 1 && word >= 16 &&
+           ((unsigned)d->length > longest(d->length, wide) || word >= 32 || head->workspace == DFTI_AVOID);
+}
+
+template <bool wide> int plan_complex(DftNode* d, DftNode* head)
+{
+    constexpr KernelKind kind = wide ? double_complex : single_complex;
+    for (void*& entry : d->parallel_entries[wide]) entry = nullptr;
+    d->kernel_kind = 1;
+
+    if (head->complex_storage == DFTI_REAL_REAL) {  // always in natural order
+        if (wide) set_kernels(d, kind, zqr_dft_r7v_xrvos_fwd_64f, zqr_dft_r7v_xrvos_inv_64f);
+        else set_kernels(d, kind, zqr_dft_r7v_xrvos_fwd_32f, zqr_dft_r7v_xrvos_inv_32f);
+        return make_plan<split_plan, wide>(d);
+    }
+
+    if (four_step_pays(d, head, wide)) {
+        const auto plan = wide ? zqr_dft_r7v_xz_init_data_1d_via_2d : zqr_dft_r7v_xc_init_data_1d_via_2d;
+        if (!plan(d, head)) {
+            if (wide) set_kernels(d, kind, zqr_dft_r7v_xz_1d_via_2d_f, zqr_dft_r7v_xz_1d_via_2d_b);
+            else set_kernels(d, kind, zqr_dft_r7v_xc_1d_via_2d_f, zqr_dft_r7v_xc_1d_via_2d_b);
+            d->kernel_kind = 0;
+            if (head->number_of_transforms == 1) head->flags |= four_step_single;
+            return 0;
+        }
+    }
+
+    const bool ordered = head->ordering == DFTI_ORDERED;
+    const unsigned n = d->length;
+    if (wide) {
+        if (ordered) set_kernels(d, kind, zqr_dft_r7v_xrvos_fwd_64fc, zqr_dft_r7v_xrvos_inv_64fc);
+        else set_kernels(d, kind, zqr_dft_r7v_xrvos_fwd_rev_64fc, zqr_dft_r7v_xrvos_inv_rev_64fc);
+        if (ordered && n <= 64 && !power_of_two(n) && zqr_dft_r7v_zsmallradix_forward) {
+            set_kernels(d, kind, zqr_dft_r7v_zsmallradix_forward[n - 2], zqr_dft_r7v_zsmallradix_inverse[n - 2]);
+        }
+    } else {
+        if (ordered) set_kernels(d, kind, zqr_dft_r7v_xrvos_fwd_32fc, zqr_dft_r7v_xrvos_inv_32fc);
+        else set_kernels(d, kind, zqr_dft_r7v_xrvos_fwd_rev_32fc, zqr_dft_r7v_xrvos_inv_rev_32fc);
+        if ((n == 2 || n == 4) && head->in_stride == 1 && head->out_stride == 1) {
+            set_short_kernel<false>(d);
+            return set_short_kernel<true>(d);
+        }
+    }
+    return make_ordered_plan<wide>(d, head);
+}
+
+// ---- Threads
+
+int services_threads(const DftNode* head) { return head->thread_services->group_threads ? head->thread_services->group_threads() : 1; }
+
+// These suggest a number of threads, or 0 without an opinion.
+int suggest_for_small_plane(const DftNode* head)
+{
+    const unsigned points = head->total_length;
+    return head->work_rank == 2 && head->number_of_transforms == 1 && points < (power_of_two(points) ? 2048 : 343);
+}
+
+int suggest_for_working_set(const DftNode* head)
+{
+    constexpr unsigned share = 16384;
+    unsigned bytes = head->number_of_transforms * (head->precision == DFTI_DOUBLE ? 8 : 4);
+    for (const DftNode* d = head; d; d = d->next_dimension) bytes *= d->length;
+    if (head->placement == DFTI_NOT_INPLACE) bytes *= 2;
+    if (head->forward_domain == DFTI_COMPLEX) bytes *= 2;
+    if (bytes <= services_threads(head) * share) return services_threads(head);
+    if (head->number_of_transforms > 1) return 0;
+    const int passes = head->work_rank > 1 ? head->work_rank : head->four_step_plan ? 2 : 1;
+    return int(sqrt(bytes * log(bytes) / 313600) + 0.5) * passes;
+}
+
+// Settles how many threads a compute uses, and whether it may go straight to a kernel.
+template <int domain, bool wide, bool md> int settle_threads(DftNode* head, int token)
+{
+    const bool single = head->number_of_transforms == 1, line = !md || head->work_rank == 1;
+    int& threads = head->thread_count;
+    if (single && line && (domain == DFTI_REAL || !head->parallel_entries[wide][0])) threads = 1;
+    if (head->number_of_user_threads > 1) threads = 1;
+    if (token) {
+        for (const auto suggest : {suggest_for_small_plane, suggest_for_working_set}) {
+            if (!md && suggest == suggest_for_small_plane) continue;
+            if (const int s = suggest(head); s >= 1) threads = std::min(threads, s);
+            if (threads == 1) break;
+        }
+    }
+    head->flags &= ~(direct_call | single_plane);
+    if (single && line && threads == 1 && head->in_stride == 1 && head->out_stride == 1) head->flags |= direct_call;
+    // The pass over a plane knows no split data.
+    const bool split = domain == DFTI_COMPLEX && head->complex_storage == DFTI_REAL_REAL;
+    if (md && head->work_rank == 2 && single && threads == 1 && !split) head->flags |= single_plane;
+    return 0;
+}
+
+// ---- The whole node
+
+void copy_configuration(DftNode* d, const DftNode* head, int index)
+{
+    for (auto field : {&DftNode::input_offset, &DftNode::output_offset, &DftNode::input_distance, &DftNode::output_distance,
+                       &DftNode::precision, &DftNode::forward_domain, &DftNode::complex_storage, &DftNode::real_storage,
+                       &DftNode::conjugate_even_storage, &DftNode::packed_format, &DftNode::number_of_transforms,
+                       &DftNode::placement, &DftNode::workspace, &DftNode::ordering, &DftNode::transpose}) {
+        d->*field = head->*field;
+    }
+    for (auto field : {&DftNode::destroy_input_flags, &DftNode::inherited_a, &DftNode::inherited_b}) d->*field = head->*field;
+    d->dimension_index = index;
+}
+
+template <int domain, bool wide, bool md> int plan_node(DftNode* head)
+{
+    if (domain == DFTI_REAL) return DFTI_UNIMPLEMENTED;
+    settle_threads<domain, wide, md>(head, head->commit_token);
+    if (md && head->work_rank == 2) head->plane_passes[0] = main_plane_pass(wide, head->placement == DFTI_NOT_INPLACE);
+
+    // A single transform on several threads is planned by the thread layer.
+    const bool line = !md || head->work_rank == 1;
+    if (!line || head->number_of_transforms > 1 || head->thread_count == 1) {
+        DftNode* d = head;
+        for (int k = 0; k < head->work_rank; k++, d = d->next_dimension) {
+            copy_configuration(d, head, k);
+            if (const int status = plan_complex<wide>(d, head)) return status;
+            d->commit_status = DFTI_COMMITTED;
+            head->work_size = std::max(head->work_size, d->dimension_work_size);
+        }
+    }
+    head->compute_forward = main_compute_entry(head, md && !line, false);
+    head->compute_backward = main_compute_entry(head, md && !line, true);
+    head->nioargs = zqr_dft_r7v_determine_nioargs(head);
+    head->commit_status = DFTI_COMMITTED;
+    return 0;
+}
+
+// After a failure nothing is left of the plans, nor of the dimension chain.
+template <int domain, bool wide, bool md> int commit(DftNode* head)
+{
+    const int status = plan_node<domain, wide, md>(head);
+    if (status) head->uncommit(head);
+    return status;
+}
+
+} // namespace
+
+#define EXPORT(name, ...) ZQR_EXPORT_AS(zqr_dft_r7v_##name, __VA_ARGS__)
+#define KIND(name, ...)                                                       \
+    EXPORT(commit_descriptor_core_##name, commit<__VA_ARGS__>)                \
+    EXPORT(threaded_mode_definition_##name, settle_threads<__VA_ARGS__>)
+KIND(d_c2c_1d, DFTI_COMPLEX, true, false) KIND(d_c2c_md, DFTI_COMPLEX, true, true)
+KIND(s_c2c_1d, DFTI_COMPLEX, false, false) KIND(s_c2c_md, DFTI_COMPLEX, false, true)
+KIND(d_r2c_1d, DFTI_REAL, true, false) KIND(d_r2c_md, DFTI_REAL, true, true)
+KIND(s_r2c_1d, DFTI_REAL, false, false) KIND(s_r2c_md, DFTI_REAL, false, true)
+
+EXPORT(rvo_init_d_c2c, make_ordered_plan<true>) EXPORT(rvo_init_s_c2c, make_ordered_plan<false>)
+EXPORT(rvo_init_d_r2c, make_plan<ordered_plan, true>) EXPORT(rvo_init_s_r2c, make_plan<ordered_plan, false>)
+EXPORT(rvo_init_d_ri2ri, make_plan<split_plan, true>) EXPORT(rvo_init_s_ri2ri, make_plan<split_plan, false>)
+EXPORT(z_rvo_real_init, make_plan<real_plan, true>) EXPORT(c_rvo_real_init, make_plan<real_plan, false>)
+EXPORT(set_codelet_cf, set_short_kernel<false>) EXPORT(set_codelet_cb, set_short_kernel<true>)
+
+// Whether a plan of the signal-processing layer can apply the node's scales, and with which flag.
+ZQR_EXPORT int zqr_dft_r7v_rvo_can_scale(const DftNode* node, int* flag)
+{
+    const double forward = node->forward_scale, backward = node->backward_scale;
+    const double n = (unsigned)node->lengths[0].length;
+    int answer = 0;
+    if (forward == 1 && backward == 1) answer = 8;
+    else if (forward == 1 / n && backward == 1) answer = 1;
+    else if (forward == 1 && backward == 1 / n) answer = 2;
+    else if (forward == 1 / sqrt(n) && backward == forward) answer = 4;
+    if (answer && flag) *flag = answer;
+    return answer != 0;
+}
+
+ZQR_EXPORT int zqr_dft_r7v_c_fft_init(int a, int b) { return a || b; }
+
+} // namespace zqr

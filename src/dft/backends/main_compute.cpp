@@ -1,0 +1,103 @@
+// The compute entries of the main backend: they find the data and the work memory, and choose who runs the transform.
+#include "dft/backends/lines.h"
+#include "dft/backends/main_backend.h"
+
+extern "C" {
+#define ZQR_DRIVERS(t, direction)                                                                                 \
+    int zqr_dft_r7v_x##t##direction(zqr::DftNode*, void* data, int count, void* work);                            \
+    int zqr_dft_r7v_x##t##direction##_out(zqr::DftNode*, const void* in, void* out, int count, void* work);       \
+    int zqr_dft_compute_##direction##_##t##_par(zqr::DftNode**, void* data, void* work);                          \
+    int zqr_dft_compute_##direction##_##t##_out_par(zqr::DftNode**, const void* in, void* out, void* work);
+ZQR_DRIVERS(c, forward) ZQR_DRIVERS(c, backward) ZQR_DRIVERS(z, forward) ZQR_DRIVERS(z, backward)
+#define ZQR_PLANES(t)                                                                                              \
+    int zqr_dft_r7v_x##t##dft2d(void* data, const int*, const int*, zqr::DimensionKernel, zqr::DimensionKernel, zqr::DftNode*, void*); \
+    int zqr_dft_r7v_x##t##dft2d_out(const void* in, void* out, const int*, const int*, const int*, const int*,     \
+                                    zqr::DimensionKernel, zqr::DimensionKernel, zqr::DftNode*, void*);
+ZQR_PLANES(c) ZQR_PLANES(z)
+}
+
+namespace zqr {
+namespace {
+
+// A whole batch, on this thread or by the thread layer.
+struct Drivers {
+    decltype(&zqr_dft_r7v_xzforward) here;
+    decltype(&zqr_dft_r7v_xzforward_out) here_out;
+    decltype(&zqr_dft_compute_forward_z_par) threaded;
+    decltype(&zqr_dft_compute_forward_z_out_par) threaded_out;
+};
+#define DRIVERS(t, direction)                                                  \
+    {zqr_dft_r7v_x##t##direction, zqr_dft_r7v_x##t##direction##_out,           \
+     zqr_dft_compute_##direction##_##t##_par, zqr_dft_compute_##direction##_##t##_out_par}
+constexpr Drivers drivers[2][2] = {{DRIVERS(c, forward), DRIVERS(c, backward)}, {DRIVERS(z, forward), DRIVERS(z, backward)}};
+
+template <class T, bool backward, bool md, bool out_of_place>
+int compute_complex(DftNode* node, void* a1, void* a2, void* a3, void* a4)
+{
+    constexpr bool wide = sizeof(T) == 8;
+    constexpr Drivers run = drivers[wide][backward];
+    Scratch memory;
+    void* work = nullptr;
+    if (node->work_size && !(work = memory.get(node->work_size))) return DFTI_MEMORY_ERROR;
+
+    // Split data are passed on as the address of {real parts, imaginary parts}.
+    const bool split = node->complex_storage == DFTI_REAL_REAL;
+    const int from = node->input_offset, to = node->output_offset;
+    T *split_in[2] = {(T*)a1 + from, (T*)a2 + from}, *split_out[2] = {(T*)a3 + to, (T*)a4 + to};
+    void* in = split ? (void*)split_in : (Cx<T>*)a1 + from;
+    void* out = !out_of_place ? in : split ? (void*)split_out : (Cx<T>*)a2 + to;
+
+    const auto kernel = [](const DftNode* d) { return d->kernels[wide ? double_complex : single_complex][backward]; };
+    if (node->flags & direct_call) return kernel(node)(in, out, node, work);
+
+    DftNode* second = node->next_dimension;
+    if (node->flags & single_plane) {
+        if constexpr (out_of_place) {
+            const auto plane = (decltype(&zqr_dft_r7v_xzdft2d_out))node->plane_passes[0];
+            return plane(in, out, &node->in_stride, &second->in_stride, &node->out_stride, &second->out_stride,
+                         kernel(node), kernel(second), node, work);
+        } else {
+            const auto plane = (decltype(&zqr_dft_r7v_xzdft2d))node->plane_passes[0];
+            return plane(in, &node->in_stride, &second->in_stride, kernel(node), kernel(second), node, work);
+        }
+    }
+
+    const int count = node->number_of_transforms;
+    if (node->thread_count == 1 || split) {
+        return out_of_place ? run.here_out(node, in, out, count, work) : run.here(node, in, count, work);
+    }
+    if (const auto parallel = (DimensionKernel)node->parallel_entries[wide][backward]; !md && count == 1 && parallel) {
+        return node->four_step_plan ? parallel(in, out, node, work) : DFTI_ZQR_INTERNAL_ERROR;
+    }
+    return out_of_place ? run.threaded_out(&node, in, out, work) : run.threaded(&node, in, work);
+}
+
+template <class T> constexpr ComputeEntry complex_entries[2][2][2] = {  // [md][out of place][backward]
+    {{compute_complex<T, false, false, false>, compute_complex<T, true, false, false>},
+     {compute_complex<T, false, false, true>, compute_complex<T, true, false, true>}},
+    {{compute_complex<T, false, true, false>, compute_complex<T, true, true, false>},
+     {compute_complex<T, false, true, true>, compute_complex<T, true, true, true>}},
+};
+
+} // namespace
+
+ComputeEntry main_compute_entry(const DftNode* node, bool md, bool backward)
+{
+    const bool out_of_place = node->placement == DFTI_NOT_INPLACE;
+    return (node->precision == DFTI_DOUBLE ? complex_entries<double> : complex_entries<float>)[md][out_of_place][backward];
+}
+
+void* main_plane_pass(bool wide, bool out_of_place)
+{
+    if (out_of_place) return wide ? (void*)zqr_dft_r7v_xzdft2d_out : (void*)zqr_dft_r7v_xcdft2d_out;
+    return wide ? (void*)zqr_dft_r7v_xzdft2d : (void*)zqr_dft_r7v_xcdft2d;
+}
+
+#define ENTRIES(p, T, rank, md)                                                                       \
+    ZQR_EXPORT_AS(zqr_dft_r7v_compute_fwd_##p##_c2c_##rank##_i, compute_complex<T, false, md, false>) \
+    ZQR_EXPORT_AS(zqr_dft_r7v_compute_bwd_##p##_c2c_##rank##_i, compute_complex<T, true, md, false>)  \
+    ZQR_EXPORT_AS(zqr_dft_r7v_compute_fwd_##p##_c2c_##rank##_o, compute_complex<T, false, md, true>)  \
+    ZQR_EXPORT_AS(zqr_dft_r7v_compute_bwd_##p##_c2c_##rank##_o, compute_complex<T, true, md, true>)
+ENTRIES(s, float, 1d, false) ENTRIES(s, float, md, true) ENTRIES(d, double, 1d, false) ENTRIES(d, double, md, true)
+
+} // namespace zqr

@@ -1,0 +1,50 @@
+// Copies between strided lines and contiguous rows.
+#pragma once
+
+#include "common/zqr.h"
+#include <cstdlib>
+#include <cstring>
+
+namespace zqr {
+
+// Calls step(i, v) for n elements of m lines. Lines whose elements are interleaved advance together: neighbours share
+// cache lines. The usual numbers of lines become constants, so that their loop is unrolled.
+template <class Step> ZQR_INLINE void for_each_element(int n, int m, int stride, int dist, Step step)
+{
+    if (m == 1 || abs(dist) >= abs(stride)) {
+        for (int v = 0; v < m; v++) {
+            for (int i = 0; i < n; i++) step(i, v);
+        }
+        return;
+    }
+    const auto together = [=](int lines) __attribute__((always_inline)) {
+        for (int i = 0; i < n; i++) {
+            for (int v = 0; v < lines; v++) step(i, v);
+        }
+    };
+    m == 8 ? together(8) : m == 16 ? together(16) : together(m);
+}
+
+// Element i of line v lies at `lines` + v * dist + i * stride, counted in Units, and goes to rows[v * pitch + i].
+template <class Element, class Unit = Element>
+void gather_lines(int n, int m, Element* rows, int pitch, const Unit* lines, int stride, int dist)
+{
+    for_each_element(n, m, stride, dist, [=](int i, int v) __attribute__((always_inline)) {
+        memcpy(rows + v * pitch + i, lines + v * dist + i * stride, sizeof(Element));
+    });
+}
+
+template <class Element, class Unit = Element>
+void scatter_lines(int n, int m, const Element* rows, int pitch, Unit* lines, int stride, int dist)
+{
+    for_each_element(n, m, stride, dist, [=](int i, int v) __attribute__((always_inline)) {
+        memcpy(lines + v * dist + i * stride, rows + v * pitch + i, sizeof(Element));
+    });
+}
+
+template <class T> ZQR_INLINE void scale_reals(T* x, int n, T factor)
+{
+    for (int i = 0; i < n; i++) x[i] *= factor;
+}
+
+} // namespace zqr

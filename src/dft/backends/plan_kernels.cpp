@@ -1,0 +1,109 @@
+#include "dft/backends/plan_kernels.h"
+#include "dft/backends/moves.h"
+#include "dft/backends/plans.h"
+
+namespace zqr {
+namespace {
+
+// ---- Complex data
+
+template <class T, bool backward, PlanForm form, auto primitive> int complex_kernel(void* in, void* out, DftNode* d, void* work)
+{
+    const void* plan = d->*plan_kinds[form][sizeof(T) == 8].slot;
+    const T scale = commit_scale<T, backward>(d);
+    int status;
+    if constexpr (form == split_plan) {
+        T **from = (T**)in, **to = (T**)out;
+        status = primitive(from[0], from[1], to[0], to[1], plan, work);
+        for (int part = 0; part < 2 && scale != 1; part++) scale_reals(to[part], d->length, scale);
+    } else {
+        status = primitive(in, out, plan, work);
+        if (scale != 1) scale_reals((T*)out, 2 * d->length, scale);
+    }
+    return zqr_dft_r7v_transfer_rvo_zqr_error(status);
+}
+
+// Lengths 2 and 4 without a plan.
+template <int n, bool backward> int short_kernel(void* in, void* out, DftNode* d, void*)
+{
+    const float scale = commit_scale<float, backward>(d);
+    Cx<float> x[n], *y = (Cx<float>*)out;
+    for (int i = 0; i < n; i++) {
+        x[i] = ((Cx<float>*)in)[i];
+        if (scale != 1) x[i] = {scale * x[i].re, scale * x[i].im};
+    }
+    if constexpr (n == 2) {
+        y[0] = x[0] + x[1];
+        y[1] = x[0] - x[1];
+    } else {
+        const auto even = x[0] + x[2], odd = x[1] + x[3], a = x[0] - x[2], b = x[1] - x[3];
+        const Cx<float> turned = backward ? Cx<float>(-b.im, b.re) : Cx<float>(b.im, -b.re);
+        y[0] = even + odd;
+        y[1] = a + turned;
+        y[2] = even - odd;
+        y[3] = a - turned;
+    }
+    return 0;
+}
+
+// ---- Real data
+
+bool spectrum_is_complex(const DftNode* d)
+{
+    return d->conjugate_even_storage == DFTI_COMPLEX_COMPLEX || d->packed_format == DFTI_CCS_FORMAT;
+}
+
+template <class T> int real_forward(void* in, void* out, DftNode* d, void* work)
+{
+    constexpr bool wide = sizeof(T) == 8;
+    const int status = d->real_primitives[wide][false](in, out, d->*plan_kinds[real_plan][wide].slot, work);
+    const T scale = commit_scale<T, false>(d);
+    // The imaginary part of the last value of an even length is 0.
+    if (scale != 1) scale_reals((T*)out, d->length + spectrum_is_complex(d), scale);
+    return zqr_dft_r7v_transfer_rvo_zqr_error(status);
+}
+
+template <class T, auto from_perm> int real_backward(void* in, void* out, DftNode* d, void* work)
+{
+    constexpr bool wide = sizeof(T) == 8;
+    const void* plan = d->*plan_kinds[real_plan][wide].slot;
+    T* x = (T*)out;
+    int status;
+    // The passes over several dimensions hand the first one its spectrum in Perm order.
+    if (d->work_rank >= 2 && d->placement == DFTI_NOT_INPLACE && spectrum_is_complex(d)) {
+        status = from_perm(in, out, plan, work);
+    } else {
+        status = d->real_primitives[wide][true](in, out, plan, work);
+        if (d->packed_format == DFTI_CCS_FORMAT && d->placement == DFTI_INPLACE) x[d->length] = 0;
+    }
+    const T scale = commit_scale<T, true>(d);
+    if (scale != 1) scale_reals(x, d->length, scale);
+    return zqr_dft_r7v_transfer_rvo_zqr_error(status);
+}
+
+} // namespace
+
+#define KERNEL(name, ...) ZQR_EXPORT_AS(zqr_dft_r7v_x##name, __VA_ARGS__)
+#define PAIR(suffix, T, form, fwd, inv)                                                          \
+    KERNEL(rvos_fwd_##suffix, complex_kernel<T, false, form, zqr_dft_r7v_rvosDFT##fwd>)          \
+    KERNEL(rvos_inv_##suffix, complex_kernel<T, true, form, zqr_dft_r7v_rvosDFT##inv>)
+PAIR(64fc, double, ordered_plan, Fwd_CToC_64fc, Inv_CToC_64fc)
+PAIR(32fc, float, ordered_plan, Fwd_CToC_32fc, Inv_CToC_32fc)
+PAIR(rev_64fc, double, out_of_order_plan, OutOrdFwd_CToC_64fc, OutOrdInv_CToC_64fc)
+PAIR(rev_32fc, float, out_of_order_plan, OutOrdFwd_CToC_32fc, OutOrdInv_CToC_32fc)
+PAIR(64f, double, split_plan, Fwd_CToC_64f, Inv_CToC_64f)
+PAIR(32f, float, split_plan, Fwd_CToC_32f, Inv_CToC_32f)
+KERNEL(c_f2_1df, short_kernel<2, false>) KERNEL(c_f2_1db, short_kernel<2, true>)
+KERNEL(c_f4_1df, short_kernel<4, false>) KERNEL(c_f4_1db, short_kernel<4, true>)
+KERNEL(rvos_fwd_rtocomplex_64f, real_forward<double>) KERNEL(rvos_fwd_rtocomplex_32f, real_forward<float>)
+KERNEL(rvos_inv_complextor_64f, real_backward<double, zqr_dft_r7v_rvosDFTInv_PermToR_64f>)
+KERNEL(rvos_inv_complextor_32f, real_backward<float, zqr_dft_r7v_rvosDFTInv_PermToR_32f>)
+
+// Batches through plans were never built.
+static int no_batch() { return DFTI_ZQR_INTERNAL_ERROR; }
+KERNEL(batchfft_fwd_64fc, no_batch) KERNEL(batchfft_inv_64fc, no_batch)
+KERNEL(batchfft_fwd_32fc, no_batch) KERNEL(batchfft_inv_32fc, no_batch)
+ZQR_EXPORT_AS(zqr_dft_r7v_batchfft_free_c, no_batch)
+ZQR_EXPORT_AS(zqr_dft_r7v_batchfft_free_z, no_batch)
+
+} // namespace zqr
