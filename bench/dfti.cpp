@@ -1,0 +1,53 @@
+// Transforms through the DFTI functions, counted as 5 n log2 n operations.
+#include "bench.h"
+#include <cmath>
+#include <zqr/dfti.h>
+
+namespace {
+
+struct Shape {
+    const char* name;
+    int rank, n[3], batch = 1, stride = 1;
+    const char* against = "double";
+};
+
+template <class T> void complex_row(const Shape& s)
+{
+    DFTI_DESCRIPTOR_HANDLE h;
+    const int precision = sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE;
+    if (s.rank == 1) DftiCreateDescriptor(&h, precision, DFTI_COMPLEX, 1, s.n[0]);
+    else DftiCreateDescriptor(&h, precision, DFTI_COMPLEX, s.rank, s.n);
+    double points = 1;
+    for (int i = 0; i < s.rank; i++) points *= s.n[i];
+    if (s.batch > 1) {
+        const int strides[2] = {0, s.stride};
+        DftiSetValue(h, DFTI_NUMBER_OF_TRANSFORMS, s.batch);
+        DftiSetValue(h, DFTI_INPUT_STRIDES, strides);
+        DftiSetValue(h, DFTI_INPUT_DISTANCE, s.stride == 1 ? s.n[0] : 1);
+    }
+    DftiSetValue(h, DFTI_FORWARD_SCALE, 1 / std::sqrt(points));  // so that repeated transforms stay finite
+    DftiCommitDescriptor(h);
+    const auto x = bench::numbers<T>(2 * size_t(points) * s.batch);
+    bench::row(s.name, 5 * points * std::log2(points) * s.batch, s.against, [=] { DftiComputeForward(h, x.get()); });
+}
+
+} // namespace
+
+BENCH(dfti)
+{
+    const Shape shapes[] = {
+        {"zfft 16", 1, {16}}, {"zfft 60", 1, {60}}, {"zfft 1000", 1, {1000}}, {"zfft 1024", 1, {1024}}, {"zfft 4096", 1, {4096}},
+        {"zfft 16384", 1, {16384}}, {"zfft 10007", 1, {10007}}, {"zfft 2^20", 1, {1 << 20}},
+        {"zfft 60, 1000 times", 1, {60}, 1000}, {"zfft 60, 1000 interleaved", 1, {60}, 1000, 1000},
+        {"zfft 512 x 512", 2, {512, 512}}, {"zfft 1000 x 1000", 2, {1000, 1000}}, {"zfft 64 x 64 x 64", 3, {64, 64, 64}},
+    };
+    for (const Shape& s : shapes) complex_row<double>(s);
+    complex_row<float>({"cfft 1024", 1, {1024}, 1, 1, "single"});
+    complex_row<float>({"cfft 512 x 512", 2, {512, 512}, 1, 1, "single"});
+    bench::row("create and commit 1024", 1, "double", [] {
+        DFTI_DESCRIPTOR_HANDLE h;
+        DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 1, 1024);
+        DftiCommitDescriptor(h);
+        DftiFreeDescriptor(&h);
+    });
+}

@@ -1,0 +1,247 @@
+// Descriptors: configuration, misuse, lack of memory, release.
+#include "dft/dfti/node.h"
+#include "services/core.h"
+#include <cmath>
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+// ---- Memory that can run out. These take the place of the core library's functions.
+
+namespace {
+int live_blocks, allowed_blocks = INT32_MAX;
+
+void* allocate(size_t bytes, size_t align)
+{
+    void* p = nullptr;
+    if (allowed_blocks-- <= 0 || posix_memalign(&p, std::max<size_t>(align, 16), bytes + !bytes)) return nullptr;
+    live_blocks++;
+    return p;
+}
+void release(void* p)
+{
+    live_blocks -= p != nullptr;
+    free(p);
+}
+} // namespace
+
+ZQR_EXPORT void* zqr_serv_allocate(size_t bytes, size_t align) { return allocate(bytes, align); }
+ZQR_EXPORT void* zqr_serv_malloc(size_t bytes, size_t align) { return allocate(bytes, align); }
+ZQR_EXPORT void* zqr_serv_calloc(size_t count, size_t size, size_t align)
+{
+    void* p = allocate(count * size, align);
+    return p ? memset(p, 0, count * size) : nullptr;
+}
+ZQR_EXPORT void zqr_serv_deallocate(void* p) { release(p); }
+ZQR_EXPORT void zqr_serv_free(void* p) { release(p); }
+
+namespace {
+
+using zqr::DftNode;
+
+DftNode* node_of(DFTI_DESCRIPTOR_HANDLE h) { return (DftNode*)h; }
+
+int get(DFTI_DESCRIPTOR_HANDLE h, int parameter)
+{
+    int value = -1;
+    EXPECT_EQ(DftiGetValue(h, parameter, &value), 0) << parameter;
+    return value;
+}
+
+class Descriptor : public testing::Test {
+protected:
+    DFTI_DESCRIPTOR_HANDLE h = nullptr;
+    const int lengths[3] = {6, 5, 4};
+
+    void SetUp() override { ASSERT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 3, lengths), 0); }
+    void TearDown() override
+    {
+        EXPECT_EQ(DftiFreeDescriptor(&h), 0);
+        EXPECT_EQ(DftiFreeDescriptor(&h), DFTI_BAD_DESCRIPTOR);
+        EXPECT_EQ(live_blocks, 0);
+    }
+};
+
+TEST_F(Descriptor, Defaults)
+{
+    int strides[4], n[3];
+    ASSERT_EQ(DftiGetValue(h, DFTI_INPUT_STRIDES, strides), 0);
+    EXPECT_EQ(std::vector(strides, strides + 4), (std::vector{0, 20, 4, 1}));
+    ASSERT_EQ(DftiGetValue(h, DFTI_LENGTHS, n), 0);
+    EXPECT_EQ(std::vector(n, n + 3), std::vector(lengths, lengths + 3));
+    const int expected[][2] = {
+        {DFTI_FORWARD_DOMAIN, DFTI_COMPLEX}, {DFTI_DIMENSION, 3}, {DFTI_PRECISION, DFTI_DOUBLE}, {DFTI_NUMBER_OF_TRANSFORMS, 1},
+        {DFTI_COMPLEX_STORAGE, DFTI_COMPLEX_COMPLEX}, {DFTI_REAL_STORAGE, DFTI_REAL_REAL},
+        {DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_REAL}, {DFTI_PLACEMENT, DFTI_INPLACE}, {DFTI_INPUT_DISTANCE, 0},
+        {DFTI_WORKSPACE, DFTI_ALLOW}, {DFTI_ORDERING, DFTI_ORDERED}, {DFTI_TRANSPOSE, DFTI_NONE}, {DFTI_PACKED_FORMAT, DFTI_CCS_FORMAT},
+        {DFTI_COMMIT_STATUS, DFTI_UNCOMMITTED}, {DFTI_NUMBER_OF_USER_THREADS, 1}, {DFTI_THREAD_LIMIT, 0}, {DFTI_DESTROY_INPUT, DFTI_AVOID},
+    };
+    for (auto [parameter, value] : expected) EXPECT_EQ(get(h, parameter), value) << parameter;
+    char name[10], version[198];
+    ASSERT_EQ(DftiGetValue(h, DFTI_DESCRIPTOR_NAME, name), 0);
+    EXPECT_STREQ(name, "MAIN_DESC");
+    ASSERT_EQ(DftiGetValue(nullptr, DFTI_VERSION, version), 0);
+    EXPECT_GT(strlen(version), 5u);
+}
+
+TEST_F(Descriptor, Settings)
+{
+    const struct { int parameter, value, status; } sets[] = {
+        {DFTI_FORWARD_DOMAIN, DFTI_REAL, 3}, {DFTI_DIMENSION, 2, 3}, {DFTI_PRECISION, DFTI_SINGLE, 3}, {6, 0, 3}, {99, 0, 3}, {-1, 0, 3},
+        {DFTI_COMPLEX_STORAGE, DFTI_REAL_REAL, 0}, {DFTI_COMPLEX_STORAGE, DFTI_COMPLEX_REAL, 6}, {DFTI_COMPLEX_STORAGE, 7, 3},
+        {DFTI_REAL_STORAGE, DFTI_REAL_COMPLEX, 6}, {DFTI_REAL_STORAGE, DFTI_COMPLEX_COMPLEX, 3},
+        {DFTI_CONJUGATE_EVEN_STORAGE, DFTI_REAL_REAL, 6}, {DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX, 0},
+        {DFTI_PLACEMENT, DFTI_NOT_INPLACE, 0}, {DFTI_PLACEMENT, -5, 3}, {DFTI_WORKSPACE, DFTI_AVOID, 0}, {DFTI_ORDERING, DFTI_FORWARD_SCRAMBLED, 6},
+        {DFTI_ORDERING, DFTI_BACKWARD_SCRAMBLED, 0}, {DFTI_THREAD_LIMIT, -1, 3}, {DFTI_THREAD_LIMIT, 3, 0}, {DFTI_DESTROY_INPUT, DFTI_ALLOW, 0},
+    };
+    for (auto [parameter, value, status] : sets) {
+        EXPECT_EQ(DftiSetValue(h, parameter, value), status) << parameter << ' ' << value;
+        if (!status) EXPECT_EQ(get(h, parameter), value);
+    }
+    EXPECT_EQ(get(h, DFTI_PACKED_FORMAT), DFTI_CCE_FORMAT);
+    EXPECT_EQ(DftiSetValue(h, DFTI_INPUT_STRIDES, nullptr), 3);
+    ASSERT_EQ(DftiSetValue(h, DFTI_DESCRIPTOR_NAME, "twelve chars"), 0);
+    char name[10];
+    ASSERT_EQ(DftiGetValue(h, DFTI_DESCRIPTOR_NAME, name), 0);
+    EXPECT_STREQ(name, "twelve ch");
+
+    double scale;
+    ASSERT_EQ(DftiSetValue(h, DFTI_BACKWARD_SCALE, 0.1), 0);
+    ASSERT_EQ(DftiGetValue(h, DFTI_BACKWARD_SCALE, &scale), 0);
+    EXPECT_EQ(scale, 0.1);
+}
+
+TEST_F(Descriptor, CommittedUntilChanged)
+{
+    std::vector<double> x(240, 1);
+    EXPECT_EQ(DftiComputeForward(h, x.data()), DFTI_INVALID_CONFIGURATION);
+    const auto commit = [&] {
+        ASSERT_EQ(DftiCommitDescriptor(h), 0);
+        ASSERT_EQ(get(h, DFTI_COMMIT_STATUS), DFTI_COMMITTED);
+    };
+    commit();
+    EXPECT_EQ(DftiComputeForward(h, x.data()), 0);
+    EXPECT_EQ(DftiComputeForward(h, nullptr), DFTI_INCONSISTENT_CONFIGURATION);
+
+    ASSERT_EQ(DftiSetValue(h, DFTI_FORWARD_SCALE, 1.0), 0);
+    EXPECT_EQ(get(h, DFTI_COMMIT_STATUS), DFTI_COMMITTED);
+    ASSERT_EQ(DftiSetValue(h, DFTI_FORWARD_SCALE, NAN), 0);
+    EXPECT_EQ(get(h, DFTI_COMMIT_STATUS), DFTI_UNCOMMITTED);
+    commit();
+    EXPECT_EQ(DftiSetValue(h, DFTI_PRECISION, DFTI_DOUBLE), DFTI_INCONSISTENT_CONFIGURATION);
+    EXPECT_EQ(DftiComputeForward(h, x.data()), DFTI_INVALID_CONFIGURATION);
+
+    ASSERT_EQ(DftiSetValue(h, DFTI_PLACEMENT, DFTI_NOT_INPLACE), 0);
+    commit();
+    EXPECT_EQ(DftiComputeForward(h, x.data(), nullptr), DFTI_INCONSISTENT_CONFIGURATION);
+
+    DFTI_DESCRIPTOR_HANDLE copy;
+    ASSERT_EQ(DftiCopyDescriptor(h, &copy), 0);
+    EXPECT_EQ(get(copy, DFTI_COMMIT_STATUS), DFTI_COMMITTED);
+    EXPECT_EQ(DftiFreeDescriptor(&copy), 0);
+}
+
+TEST(DescriptorMisuse, Statuses)
+{
+    DFTI_DESCRIPTOR_HANDLE h;
+    const int n[8] = {2, 2, 2, 2, 2, 2, 2, 2}, bad[2] = {4, 0};
+    EXPECT_EQ(DftiCreateDescriptor(nullptr, DFTI_DOUBLE, DFTI_COMPLEX, 1, 4), 3);
+    EXPECT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 8, n), 2);
+    EXPECT_EQ(h, nullptr);
+    EXPECT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 0, n), 2);
+    EXPECT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 1, -4), 2);
+    EXPECT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 2, bad), 2);
+    EXPECT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 2, nullptr), 3);
+    EXPECT_EQ(DftiCreateDescriptor(&h, 34, DFTI_COMPLEX, 1, 4), 2);
+    EXPECT_EQ(DftiCreateDescriptor_d_1d(&h, 34, 4), 2);
+
+    DftNode foreign = {};
+    h = (DFTI_DESCRIPTOR_HANDLE)&foreign;
+    double x[2];
+    for (DFTI_DESCRIPTOR_HANDLE bad : {DFTI_DESCRIPTOR_HANDLE(), h}) {
+        EXPECT_EQ(DftiCommitDescriptor(bad), 5);
+        EXPECT_EQ(DftiComputeForward(bad, x), 5);
+        EXPECT_EQ(DftiSetValue(bad, DFTI_PLACEMENT, DFTI_INPLACE), 5);
+        EXPECT_EQ(DftiGetValue(bad, DFTI_PLACEMENT, x), 5);
+        EXPECT_EQ(DftiCopyDescriptor(bad, &h), 5);
+        EXPECT_EQ(DftiFreeDescriptor(&bad), 5);
+    }
+    EXPECT_EQ(DftiFreeDescriptor(nullptr), 3);
+
+    EXPECT_STREQ(DftiErrorMessage(0), "Zelto ZQR DFTI SUCCESS: No error");
+    EXPECT_STREQ(DftiErrorMessage(-1), "Zelto ZQR DFTI ERROR: Incorrect status");
+    EXPECT_STREQ(DftiErrorMessage(10), DftiErrorMessage(-1));
+}
+
+// Every place where memory can run out, in turn: nothing leaks, nothing crashes, and a success is one.
+TEST(DescriptorMemory, RunsOut)
+{
+    const int plane[2] = {33, 50};
+    for (bool line : {false, true}) {
+        bool complete = false;
+        for (int allowed = 0; !complete && allowed < 200; allowed++) {
+            std::vector<double> x(4000, 0);
+            x[0] = 1;
+            allowed_blocks = allowed;
+            DFTI_DESCRIPTOR_HANDLE h;
+            int status = line ? DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 1, 1650)
+                              : DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 2, plane);
+            if (!status) {
+                for (int workspace : {DFTI_ALLOW, DFTI_AVOID}) {  // the second commit replaces the first
+                    DftiSetValue(h, DFTI_WORKSPACE, workspace);
+                    status = DftiCommitDescriptor(h);
+                    EXPECT_EQ(get(h, DFTI_COMMIT_STATUS), status ? DFTI_UNCOMMITTED : DFTI_COMMITTED);
+                }
+                if (!status) status = DftiComputeForward(h, x.data());
+                complete = !status && allowed_blocks >= 0;
+                if (!status) EXPECT_NEAR(x[2 * 1649], 1, 1e-12);
+                DftiFreeDescriptor(&h);
+            }
+            EXPECT_TRUE(status == 0 || status == DFTI_MEMORY_ERROR) << status;
+            EXPECT_EQ(live_blocks, 0) << allowed;
+        }
+        EXPECT_TRUE(complete);
+    }
+    allowed_blocks = INT32_MAX;
+}
+
+// ---- Tensors of dimensions
+
+std::string text_of(const zqr::Iotensor& t)
+{
+    char text[100];
+    FILE* stream = fmemopen(text, sizeof text, "w");
+    zqr_dft_r7v_Iotensor_print(&t, stream);
+    fclose(stream);
+    return text;
+}
+
+TEST(Iotensor, Operations)
+{
+    const auto tensor = [](std::vector<zqr::Dimension> triples) {
+        zqr::Iotensor t;
+        zqr_dft_r7v_Iotensor_create(&t, triples.size());
+        std::copy(triples.begin(), triples.end(), t.triples);
+        return t;
+    };
+    zqr::Iotensor ones = tensor({{1, 7, 7}, {1, 8, 8}}), mixed = tensor({{1, 2, 2}, {5, 2, 3}, {4, 1, 1}}), pair = tensor({{4, 1, 1}, {3, 4, 4}});
+    EXPECT_EQ(zqr_dft_r7v_Iotensor_remove1(&ones), 1);
+    EXPECT_EQ(text_of(ones), "1:7:7");
+    EXPECT_EQ(zqr_dft_r7v_Iotensor_remove1(&mixed), 2);
+    zqr_dft_r7v_Iotensor_sort(&mixed);
+    EXPECT_EQ(text_of(mixed), "4:1:1x5:2:3");
+    EXPECT_EQ(zqr_dft_r7v_Iotensor_is_inplace(&mixed), 0);
+    EXPECT_EQ(zqr_dft_r7v_Iotensor_join(&ones, &mixed, &pair), 0);
+    EXPECT_EQ(text_of(ones), "4:1:1x5:2:3x4:1:1x3:4:4");
+    zqr_dft_r7v_Iotensor_compress(&pair);
+    EXPECT_EQ(text_of(pair), "12:1:1");
+    const char* copies[] = {"4:1:1x5:2:3", "4:1:1x5:2:2", "4:1:1x5:3:3", "4:1:1x5:3:2"};
+    for (int flag = 0; flag < 4; flag++) {
+        EXPECT_EQ(zqr_dft_r7v_Iotensor_copy(&pair, &mixed, flag), 0);
+        EXPECT_EQ(text_of(pair), copies[flag]);
+    }
+    for (auto* t : {&ones, &mixed, &pair}) zqr_dft_r7v_Iotensor_destroy(t);
+}
+
+} // namespace

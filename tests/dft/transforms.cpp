@@ -1,0 +1,184 @@
+// Transforms through the DFTI functions against sums in wider precision.
+#include <zqr/dfti.h>
+#include <cmath>
+#include <complex>
+#include <gtest/gtest.h>
+#include <numbers>
+#include <vector>
+
+namespace {
+
+using Wide = std::complex<long double>;
+using Lengths = std::vector<int>;  // the slowest dimension first, as in the interface
+
+// How a batch of arrays lies in memory.
+enum Layout {
+    dense,
+    spaced,       // gaps between the elements, after each line and between the arrays
+    interleaved,  // element by element from each array of the batch
+    turned,       // the slowest dimension is contiguous
+};
+
+struct Placed {
+    std::vector<int> strides = {0};  // the offset first
+    int distance, size;
+
+    Placed(const Lengths& n, int batch, Layout layout)
+    {
+        const int rank = n.size();
+        strides.resize(rank + 1);
+        int stride = layout == spaced ? 2 : layout == interleaved ? batch : 1;
+        for (int i = 0; i < rank; i++) {
+            const int d = layout == turned ? i : rank - 1 - i;
+            strides[d + 1] = stride;
+            stride = stride * n[d] + (layout == spaced);
+        }
+        strides[0] = layout == spaced ? 3 : 0;
+        distance = layout == interleaved ? 1 : stride;
+        size = strides[0] + (layout == interleaved ? stride : batch * stride);
+    }
+
+    // Of the element with this number in a dense array.
+    int operator()(const Lengths& n, int number, int transform) const
+    {
+        int at = strides[0] + transform * distance;
+        for (int d = n.size(); d--; number /= n[d]) at += number % n[d] * strides[d + 1];
+        return at;
+    }
+};
+
+int product(const Lengths& n)
+{
+    int p = 1;
+    for (int l : n) p *= l;
+    return p;
+}
+
+// Along one dimension after the other, by definition.
+void transform(std::vector<Wide>& x, const Lengths& n, int sign)
+{
+    for (int d = n.size(), inner = 1; d--; inner *= n[d]) {
+        const int length = n[d];
+        std::vector<Wide> root(length), line(length);
+        for (int i = 0; i < length; i++) root[i] = std::polar(1.0L, sign * 2 * std::numbers::pi_v<long double> * i / length);
+        for (size_t at = 0; at < x.size(); at++) {
+            if (at / inner % length) continue;
+            for (int k = 0; k < length; k++) {
+                long double re = 0, im = 0;
+                for (int i = 0, turn = 0; i < length; i++, turn = (turn + k) % length) {
+                    const Wide a = x[at + i * inner], w = root[turn];
+                    re += a.real() * w.real() - a.imag() * w.imag();
+                    im += a.real() * w.imag() + a.imag() * w.real();
+                }
+                line[k] = {re, im};
+            }
+            for (int i = 0; i < length; i++) x[at + i * inner] = line[i];
+        }
+    }
+}
+
+struct Case {
+    Lengths n;
+    int batch = 1;
+    Layout in = dense, out = dense;
+    int ordering = DFTI_ORDERED, workspace = DFTI_ALLOW;
+};
+
+std::string name(const Case& c)
+{
+    std::string text;
+    for (int l : c.n) text += std::to_string(l) + " ";
+    return text + "batch " + std::to_string(c.batch) + " layouts " + std::to_string(c.in) + std::to_string(c.out);
+}
+
+// Split data are the real parts of all elements, then the imaginary parts.
+template <class T> void check_complex(const Case& c, bool in_place, bool split, bool backward)
+{
+    SCOPED_TRACE(name(c) + (sizeof(T) == 8 ? " double" : " single") + (in_place ? " in place" : "") + (split ? " split" : "") +
+                 (backward ? " backward" : " forward"));
+    const Placed in(c.n, c.batch, c.in), out = in_place ? in : Placed(c.n, c.batch, c.out);
+    const int total = product(c.n), size = std::max(in.size, out.size);
+    const T untouched = 77, scale = 0.75;
+    std::vector<T> x(2 * size, untouched), y(2 * size, untouched), expected(2 * size, untouched);
+    std::vector<T>& result = in_place ? x : y;
+    const auto part = [&](int at, int p) { return split ? p * size + at : 2 * at + p; };
+
+    long double largest = 0;
+    for (int t = 0; t < c.batch; t++) {
+        std::vector<Wide> values(total);
+        for (int i = 0; i < total; i++) {
+            values[i] = {rand() / T(RAND_MAX) - T(0.5), rand() / T(RAND_MAX) - T(0.5)};
+            x[part(in(c.n, i, t), 0)] = values[i].real();
+            x[part(in(c.n, i, t), 1)] = values[i].imag();
+            values[i] = {x[part(in(c.n, i, t), 0)], x[part(in(c.n, i, t), 1)]};
+        }
+        transform(values, c.n, backward ? 1 : -1);
+        for (int i = 0; i < total; i++) {
+            const Wide v = values[i] * (long double)scale;
+            expected[part(out(c.n, i, t), 0)] = v.real();
+            expected[part(out(c.n, i, t), 1)] = v.imag();
+            largest = std::max(largest, std::abs(v));
+        }
+    }
+    const std::vector<T> input = x;
+
+    DFTI_DESCRIPTOR_HANDLE h;
+    const int rank = c.n.size(), precision = sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE;
+    if (rank == 1) ASSERT_EQ(DftiCreateDescriptor(&h, precision, DFTI_COMPLEX, 1, c.n[0]), 0);
+    else ASSERT_EQ(DftiCreateDescriptor(&h, precision, DFTI_COMPLEX, rank, c.n.data()), 0);
+    ASSERT_EQ(DftiSetValue(h, backward ? DFTI_BACKWARD_SCALE : DFTI_FORWARD_SCALE, (double)scale), 0);
+    ASSERT_EQ(DftiSetValue(h, DFTI_PLACEMENT, in_place ? DFTI_INPLACE : DFTI_NOT_INPLACE), 0);
+    ASSERT_EQ(DftiSetValue(h, DFTI_COMPLEX_STORAGE, split ? DFTI_REAL_REAL : DFTI_COMPLEX_COMPLEX), 0);
+    ASSERT_EQ(DftiSetValue(h, DFTI_ORDERING, c.ordering), 0);
+    ASSERT_EQ(DftiSetValue(h, DFTI_WORKSPACE, c.workspace), 0);
+    ASSERT_EQ(DftiSetValue(h, DFTI_NUMBER_OF_TRANSFORMS, c.batch), 0);
+    ASSERT_EQ(DftiSetValue(h, DFTI_INPUT_STRIDES, in.strides.data()), 0);
+    ASSERT_EQ(DftiSetValue(h, DFTI_OUTPUT_STRIDES, out.strides.data()), 0);
+    ASSERT_EQ(DftiSetValue(h, DFTI_INPUT_DISTANCE, in.distance), 0);
+    ASSERT_EQ(DftiSetValue(h, DFTI_OUTPUT_DISTANCE, out.distance), 0);
+    ASSERT_EQ(DftiCommitDescriptor(h), 0);
+    void* data[4] = {x.data(), split ? x.data() + size : y.data(), y.data(), y.data() + size};
+    const auto compute = backward ? DftiComputeBackward : DftiComputeForward;
+    ASSERT_EQ(compute(h, data[0], data[1], data[2], data[3]), 0);
+    EXPECT_EQ(DftiFreeDescriptor(&h), 0);
+
+    const long double tolerance = largest * (sizeof(T) == 8 ? 2e-15L : 1e-6L) * std::log2(total + 1);
+    int wrong = 0;
+    for (int i = 0; i < 2 * size; i++) {
+        wrong += expected[i] == untouched ? result[i] != untouched : !(std::abs(result[i] - expected[i]) <= tolerance);
+    }
+    EXPECT_EQ(wrong, 0);
+    if (!in_place) EXPECT_EQ(x, input);
+}
+
+const Case cases[] = {
+    // A line of every kind: tiny, factored, prime, powers of two, long.
+    {{1}}, {{2}}, {{3}}, {{4}}, {{16}}, {{17}}, {{32}}, {{60}}, {{89}}, {{97}}, {{1000}}, {{1155}}, {{2048}}, {{5040}},
+    {{1}, 3}, {{7}, 1, spaced, spaced}, {{60}, 5}, {{60}, 5, spaced, dense}, {{60}, 5, dense, spaced}, {{1000}, 3, spaced, spaced},
+    {{12}, 21, interleaved, interleaved}, {{12}, 21, interleaved, dense}, {{40}, 9, dense, interleaved},
+    // Planes and more
+    {{1, 64}}, {{64, 1}}, {{2, 3}}, {{40, 36}}, {{5, 33}, 3}, {{33, 20}, 2, spaced, spaced}, {{20, 33}, 2, spaced, dense},
+    {{12, 18}, 7, interleaved, interleaved}, {{18, 12}, 7, interleaved, spaced}, {{18, 12}, 1, dense, turned}, {{9, 17}, 2, turned, dense},
+    {{8, 9, 10}}, {{10, 9, 8}, 2, spaced, spaced}, {{4, 6, 5}, 3, interleaved, interleaved}, {{4, 6, 5}, 2, dense, turned},
+    {{3, 4, 5, 6}, 2, spaced, dense}, {{2, 3, 1, 4, 2, 3, 2}, 2, dense, spaced},
+    // Spectra in any order are in natural order when they are short.
+    {{96}, 1, dense, dense, DFTI_BACKWARD_SCRAMBLED}, {{12, 10}, 1, dense, dense, DFTI_BACKWARD_SCRAMBLED},
+};
+
+template <class T> void check_complex()
+{
+    for (const Case& c : cases) {
+        for (bool in_place : {false, true}) {
+            if (in_place && c.in != c.out) continue;
+            for (bool backward : {false, true}) {
+                check_complex<T>(c, in_place, false, backward);
+                if (c.n.size() == 1) check_complex<T>(c, in_place, true, backward);
+            }
+        }
+    }
+}
+
+TEST(Transforms, ComplexDouble) { check_complex<double>(); }
+TEST(Transforms, ComplexSingle) { check_complex<float>(); }
+
+} // namespace
