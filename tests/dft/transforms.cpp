@@ -55,33 +55,61 @@ int product(const Lengths& n)
 }
 
 // Along one dimension after the other, by definition.
-void transform(std::vector<Wide>& x, const Lengths& n, int sign)
+std::vector<Wide> spectrum(std::vector<Wide> x, const Lengths& n)
 {
     for (int d = n.size(), inner = 1; d--; inner *= n[d]) {
         const int length = n[d];
         std::vector<Wide> root(length), line(length);
-        for (int i = 0; i < length; i++) root[i] = std::polar(1.0L, sign * 2 * std::numbers::pi_v<long double> * i / length);
+        for (int i = 0; i < length; i++) root[i] = std::polar(1.0L, -2 * std::numbers::pi_v<long double> * i / length);
         for (size_t at = 0; at < x.size(); at++) {
             if (at / inner % length) continue;
             for (int k = 0; k < length; k++) {
                 long double re = 0, im = 0;
-                for (int i = 0, turn = 0; i < length; i++, turn = (turn + k) % length) {
+                for (int i = 0, turn = 0; i < length; i++) {
                     const Wide a = x[at + i * inner], w = root[turn];
                     re += a.real() * w.real() - a.imag() * w.imag();
                     im += a.real() * w.imag() + a.imag() * w.real();
+                    turn += k;
+                    if (turn >= length) turn -= length;
                 }
                 line[k] = {re, im};
             }
             for (int i = 0; i < length; i++) x[at + i * inner] = line[i];
         }
     }
+    return x;
+}
+
+// The number of the element at the opposite frequency: backward transforms are forward ones in reverse.
+int opposite(const Lengths& n, int number)
+{
+    int at = 0;
+    for (int d = n.size(), inner = 1; d--; inner *= n[d]) at += (n[d] - number / inner % n[d]) % n[d] * inner;
+    return at;
 }
 
 struct Case {
     Lengths n;
     int batch = 1;
     Layout in = dense, out = dense;
-    int ordering = DFTI_ORDERED, workspace = DFTI_ALLOW;
+    int ordering = DFTI_ORDERED;
+};
+
+// A batch of random arrays and their spectra.
+struct Data {
+    std::vector<std::vector<Wide>> x, spectrum;
+    long double largest = 0;
+
+    explicit Data(const Case& c)
+    {
+        for (int t = 0; t < c.batch; t++) {
+            std::vector<Wide> values(product(c.n));
+            for (Wide& v : values) v = {rand() % 2000 / 1024.0f - 1, rand() % 2000 / 1024.0f - 1};
+            x.push_back(values);
+            spectrum.push_back(::spectrum(values, c.n));
+            for (Wide v : spectrum.back()) largest = std::max(largest, std::abs(v));
+        }
+    }
 };
 
 std::string name(const Case& c)
@@ -92,7 +120,7 @@ std::string name(const Case& c)
 }
 
 // Split data are the real parts of all elements, then the imaginary parts.
-template <class T> void check_complex(const Case& c, bool in_place, bool split, bool backward)
+template <class T> void check_complex(const Case& c, const Data& known, bool in_place, bool split, bool backward)
 {
     SCOPED_TRACE(name(c) + (sizeof(T) == 8 ? " double" : " single") + (in_place ? " in place" : "") + (split ? " split" : "") +
                  (backward ? " backward" : " forward"));
@@ -103,21 +131,13 @@ template <class T> void check_complex(const Case& c, bool in_place, bool split, 
     std::vector<T>& result = in_place ? x : y;
     const auto part = [&](int at, int p) { return split ? p * size + at : 2 * at + p; };
 
-    long double largest = 0;
     for (int t = 0; t < c.batch; t++) {
-        std::vector<Wide> values(total);
         for (int i = 0; i < total; i++) {
-            values[i] = {rand() / T(RAND_MAX) - T(0.5), rand() / T(RAND_MAX) - T(0.5)};
-            x[part(in(c.n, i, t), 0)] = values[i].real();
-            x[part(in(c.n, i, t), 1)] = values[i].imag();
-            values[i] = {x[part(in(c.n, i, t), 0)], x[part(in(c.n, i, t), 1)]};
-        }
-        transform(values, c.n, backward ? 1 : -1);
-        for (int i = 0; i < total; i++) {
-            const Wide v = values[i] * (long double)scale;
-            expected[part(out(c.n, i, t), 0)] = v.real();
-            expected[part(out(c.n, i, t), 1)] = v.imag();
-            largest = std::max(largest, std::abs(v));
+            const Wide from = known.x[t][i], to = known.spectrum[t][backward ? opposite(c.n, i) : i];
+            x[part(in(c.n, i, t), 0)] = from.real();
+            x[part(in(c.n, i, t), 1)] = from.imag();
+            expected[part(out(c.n, i, t), 0)] = scale * to.real();
+            expected[part(out(c.n, i, t), 1)] = scale * to.imag();
         }
     }
     const std::vector<T> input = x;
@@ -130,7 +150,6 @@ template <class T> void check_complex(const Case& c, bool in_place, bool split, 
     ASSERT_EQ(DftiSetValue(h, DFTI_PLACEMENT, in_place ? DFTI_INPLACE : DFTI_NOT_INPLACE), 0);
     ASSERT_EQ(DftiSetValue(h, DFTI_COMPLEX_STORAGE, split ? DFTI_REAL_REAL : DFTI_COMPLEX_COMPLEX), 0);
     ASSERT_EQ(DftiSetValue(h, DFTI_ORDERING, c.ordering), 0);
-    ASSERT_EQ(DftiSetValue(h, DFTI_WORKSPACE, c.workspace), 0);
     ASSERT_EQ(DftiSetValue(h, DFTI_NUMBER_OF_TRANSFORMS, c.batch), 0);
     ASSERT_EQ(DftiSetValue(h, DFTI_INPUT_STRIDES, in.strides.data()), 0);
     ASSERT_EQ(DftiSetValue(h, DFTI_OUTPUT_STRIDES, out.strides.data()), 0);
@@ -142,7 +161,7 @@ template <class T> void check_complex(const Case& c, bool in_place, bool split, 
     ASSERT_EQ(compute(h, data[0], data[1], data[2], data[3]), 0);
     EXPECT_EQ(DftiFreeDescriptor(&h), 0);
 
-    const long double tolerance = largest * (sizeof(T) == 8 ? 2e-15L : 1e-6L) * std::log2(total + 1);
+    const long double tolerance = known.largest * (sizeof(T) == 8 ? 2e-15L : 1e-6L) * std::log2(total + 1);
     int wrong = 0;
     for (int i = 0; i < 2 * size; i++) {
         wrong += expected[i] == untouched ? result[i] != untouched : !(std::abs(result[i] - expected[i]) <= tolerance);
@@ -165,20 +184,21 @@ const Case cases[] = {
     {{96}, 1, dense, dense, DFTI_BACKWARD_SCRAMBLED}, {{12, 10}, 1, dense, dense, DFTI_BACKWARD_SCRAMBLED},
 };
 
-template <class T> void check_complex()
+TEST(Transforms, Complex)
 {
     for (const Case& c : cases) {
+        const Data known(c);
         for (bool in_place : {false, true}) {
             if (in_place && c.in != c.out) continue;
             for (bool backward : {false, true}) {
-                check_complex<T>(c, in_place, false, backward);
-                if (c.n.size() == 1) check_complex<T>(c, in_place, true, backward);
+                for (bool split : {false, true}) {
+                    if (split && c.n.size() > 1) continue;
+                    check_complex<double>(c, known, in_place, split, backward);
+                    check_complex<float>(c, known, in_place, split, backward);
+                }
             }
         }
     }
 }
-
-TEST(Transforms, ComplexDouble) { check_complex<double>(); }
-TEST(Transforms, ComplexSingle) { check_complex<float>(); }
 
 } // namespace
