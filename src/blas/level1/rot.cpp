@@ -1,0 +1,94 @@
+// Plane rotations of pairs of vectors, plain and modified.
+#include "blas/level1/level1.h"
+
+namespace zqr {
+namespace {
+
+// x = c x + s y, y = c y - conj(s) x
+template <class T>
+void rot(const int* count, T* x, const int* xstep, T* y, const int* ystep, const Real<T>* cosine, const T* sine)
+{
+    const int n = *count, incx = *xstep, incy = *ystep;
+    const Pack<Real<T>> c = all(*cosine);
+    const T s = *sine;
+    if (n < 1) return;
+    x = start(x, n, incx), y = start(y, n, incy);
+    each(n, incx, y, incy, [&](auto i, auto j) {
+        const Pack<T> a = i.load(x), b = j.load(y);
+        i.store(x, Pack<T>{a.v * c.v} + b * all(s));
+        j.store(y, Pack<T>{b.v * c.v} - a * all(conj(s)));
+    });
+}
+
+// The same for complex vectors with a real s, calculated in the x87 format and rounded at the end. Only the inner
+// part of long single precision vectors is calculated in registers.
+template <class T>
+void real_rot(const int* count, Cx<T>* x, const int* xstep, Cx<T>* y, const int* ystep, const T* cosine, const T* sine)
+{
+    const int n = *count;
+    int incx = *xstep, incy = *ystep;
+    const T c = *cosine, s = *sine;
+    if (n < 1) return;
+
+    int first = n, last = n;  // of the inner part
+    if (sizeof(T) == 4 && incx == incy && (incx == 1 || incx == -1)) {
+        incx = incy = 1;
+        const int head = peel(y), inner = n - head, least = ((uintptr_t)x - (uintptr_t)y) % 16 ? 16 : 24;
+        if (head >= 0 && inner > least) first = head, last = head + (inner - 1) / 2 * 2;
+    }
+    x = start(x, n, incx), y = start(y, n, incy);
+
+    const auto in_x87 = [&](int from, int to) {
+        const long double cw = c, sw = s;
+        const auto rotate = [&](T& a, T& b) {
+            const long double aw = a, bw = b;
+            a = T(aw * cw + bw * sw);
+            b = T(bw * cw - aw * sw);
+        };
+        for (int i = from; i < to; i++) {
+            rotate(x[i * incx].re, y[i * incy].re);
+            rotate(x[i * incx].im, y[i * incy].im);
+        }
+    };
+    in_x87(0, first);
+    if (const int inner = 2 * (last - first); inner > 0) {
+        const int one = 1;
+        rot(&inner, &x[first].re, &one, &y[first].re, &one, &c, &s);
+    }
+    in_x87(last, n);
+}
+
+// (x, y) = H (x, y), where the flag param[0] tells which entries of H are given.
+template <class T> void rotm(const int* count, T* x, const int* xstep, T* y, const int* ystep, const T* param)
+{
+    const int n = *count, incx = *xstep, incy = *ystep;
+    const T flag = param[0];
+    if (n < 1 || flag == -2) return;
+    x = start(x, n, incx), y = start(y, n, incy);
+    const auto apply = [&](auto new_x, auto new_y) {
+        each(n, incx, y, incy, [&](auto i, auto j) {
+            const Pack<T> a = i.load(x), b = j.load(y);
+            i.store(x, new_x(a, b));
+            j.store(y, new_y(a, b));
+        });
+    };
+    const auto h = [&](int k) { return all(param[k]); };
+    if (flag < 0)
+        apply([h11 = h(1), h12 = h(3)](auto a, auto b) { return a * h11 + b * h12; },
+              [h21 = h(2), h22 = h(4)](auto a, auto b) { return a * h21 + b * h22; });
+    else if (flag == 0)
+        apply([h12 = h(3)](auto a, auto b) { return a + b * h12; }, [h21 = h(2)](auto a, auto b) { return a * h21 + b; });
+    else
+        apply([h11 = h(1)](auto a, auto b) { return a * h11 + b; }, [h22 = h(4)](auto a, auto b) { return b * h22 - a; });
+}
+} // namespace
+
+#define ROT(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_x##l##rot, rot<T>)
+ZQR_SDCZ(ROT)
+ZQR_EXPORT_AS(zqr_blas_r7v_xcsrot, real_rot<float>)
+ZQR_EXPORT_AS(zqr_blas_r7v_xzdrot, real_rot<double>)
+
+#define ROTM(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_x##l##rotm, rotm<T>)
+ZQR_SD(ROTM)
+
+} // namespace zqr
