@@ -1,6 +1,7 @@
 // Construction of plane rotations that turn b, or y1, into zero.
 #include "common/zqr.h"
 #include <cmath>
+#include <initializer_list>
 #include <limits>
 
 namespace zqr {

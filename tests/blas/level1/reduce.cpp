@@ -102,6 +102,35 @@ TEST(Dot, OrderOfAdditions)
     EXPECT_EQ(zqr_blas_r7v_xsdot(&n, f + 1, &one, ones_f + 1, &one), s);
 }
 
+// Complex products are summed in two sets: in turn within blocks, in the first set behind them.
+template <class T> T expected_dotu(int n, const T* x, const T* y, bool single_first)
+{
+    const int lanes = 16 / sizeof(T), block = lanes == 2 ? 32 : 2;
+    Real<T> sum[2][2][4] = {};
+    const auto add = [&](int i, int set, int lane) {
+        const Real<T> products[] = {x[i].re * y[i].re, x[i].im * y[i].im, x[i].im * y[i].re, x[i].re * y[i].im};
+        for (int k = 0; k < 4; k++) sum[set][lane][k] += products[k];
+    };
+    if (single_first) add(0, 0, 0);
+    for (int i = 0, m = n - single_first; i < m; i++)
+        add(i + single_first, i < m / block * block ? i / lanes % 2 : 0, i % lanes);
+    Real<T> s[4];
+    for (int k = 0; k < 4; k++) s[k] = (sum[0][0][k] + sum[1][0][k]) + (sum[0][1][k] + sum[1][1][k]);
+    return {s[0] - s[1], s[2] + s[3]};
+}
+
+TEST(Dot, OrderOfComplexAdditions)
+{
+    for (int n : {1, 2, 3, 32, 33, 34, 71, 100})
+        for (int ox : {0, 8})
+            for (int oy : {0, 8}) {
+                const Vector<Cx<float>> x(n, 1, ox), y(n, 1, oy);
+                EXPECT_TRUE(dotu(n, x.data(), 1, y.data(), 1) == expected_dotu(n, x.data(), y.data(), ox && oy)) << n;
+                const Vector<Cx<double>> zx(n, 1, ox), zy(n, 1, oy);
+                EXPECT_TRUE(dotu(n, zx.data(), 1, zy.data(), 1) == expected_dotu(n, zx.data(), zy.data(), false)) << n;
+            }
+}
+
 TEST(Dot, CancelledPartIsPositiveZero)
 {
     const int n = 3, one = 1;

@@ -6,30 +6,34 @@ namespace {
 
 TYPED_TEST_SUITE(OfType, AllTypes);
 
-TYPED_TEST(OfType, AxpyScalCopySwap)
+TYPED_TEST(OfType, AnyVectors)
 {
     using T = TypeParam;
     for_all_vectors<T>([](int n, int incx, int incy, int ox, int oy) {
         const Vector<T> x(n, incx, ox), y(n, incy, oy);
-        const T alpha = random_number<T>();
-        const auto near = [&](T got, Wide want, T a, T b) {
-            const long double bound = 4 * epsilon<T> * (size(wide(alpha)) * size(wide(a)) + size(wide(b)));
-            EXPECT_LE(size(wide(got) - want), bound);
-        };
+        const T alpha = random_number<T>(), beta = random_number<T>();
+        const Real<T> c = random_number<Real<T>>();
+        const auto near = [&](T got, Wide want) { EXPECT_LE(size(wide(got) - want), 200 * epsilon<T>); };
 
-        Vector<T> sum = y, scaled = x, copy = y, left = x, right = y;
+        Vector<T> sum = y, scaled = x, copy = y, left = x, right = y, both = y, turned_x = x, turned_y = y;
+        Blas<T>::axpby(&n, &alpha, x.data(), &incx, &beta, both.data(), &incy);
+        Blas<T>::rot(&n, turned_x.data(), &incx, turned_y.data(), &incy, &c, &alpha);
         Blas<T>::axpy(&n, &alpha, x.data(), &incx, sum.data(), &incy);
         Blas<T>::scal(&n, &alpha, scaled.data(), &incx);
         Blas<T>::copy(&n, x.data(), &incx, copy.data(), &incy);
         Blas<T>::swap(&n, left.data(), &incx, right.data(), &incy);
         for (int i = 0; i < n; i++) {
-            near(sum[i], wide(alpha) * wide<T>(x[i]) + wide<T>(y[i]), x[i], y[i]);
-            near(scaled[i], wide(alpha) * wide<T>(x[i]), x[i], 0);
+            const Wide a = wide<T>(x[i]), b = wide<T>(y[i]), f = wide(alpha);
+            near(sum[i], f * a + b);
+            near(scaled[i], f * a);
+            near(both[i], f * a + wide(beta) * b);
+            near(turned_x[i], wide(c) * a + f * b);
+            near(turned_y[i], wide(c) * b - conj(f) * a);
             EXPECT_EQ(T(copy[i]), T(x[i]));
             EXPECT_EQ(T(left[i]), T(y[i]));
             EXPECT_EQ(T(right[i]), T(x[i]));
         }
-        for (const auto& v : {sum, scaled, copy, left, right}) EXPECT_TRUE(v.untouched_between());
+        for (const auto& v : {sum, scaled, copy, left, right, both, turned_x, turned_y}) EXPECT_TRUE(v.untouched_between());
     });
 }
 
@@ -67,6 +71,24 @@ TYPED_TEST(OfType, SpecialFactors)
     const T nan = NAN;
     Blas<T>::axpy(&n, &nan, old.data(), &one, y.data(), &one);
     for (int i = 0; i < n; i++) EXPECT_TRUE(std::isnan(size(wide<T>(x[i]))) && std::isnan(size(wide<T>(y[i]))));
+}
+
+TYPED_TEST(OfType, ZeroBetaDoesNotReadY)
+{
+    using T = TypeParam;
+    for (int incx : {1, 2})
+        for (int n : {1, 6, 19}) {
+            const int one = 1;
+            const Vector<T> x(n, incx, 8);
+            Vector<T> y(n, 1, 0);
+            const T alpha = random_number<T>(), zero = -0.0, no = 0, unit = 1;
+            for (int i = 0; i < n; i++) y[i] = NAN;
+            Blas<T>::axpby(&n, &alpha, x.data(), &incx, &zero, y.data(), &one);
+            for (int i = 0; i < n; i++) EXPECT_TRUE(T(y[i]) == T(x[i]) * alpha);
+            const Vector<T> old = y;
+            Blas<T>::axpby(&n, &no, x.data(), &incx, &unit, y.data(), &one);
+            EXPECT_EQ(y, old);
+        }
 }
 
 // Signalling NaNs keep their bits in every place and on every path.
@@ -116,6 +138,58 @@ TEST(Scal, RealFactorOfComplexVector)
             }
             EXPECT_TRUE(sc.untouched_between() && sz.untouched_between());
         }
+}
+
+// What a complex alpha x + y adds up first depends on the bytes that x and y lie past a boundary of 16.
+template <class T> void check_order(decltype(zqr_blas_r7v_xcaxpy)* axpy, bool second)
+{
+    using R = Real<T>;
+    const auto expected = [&](int i, int n, int ox, int oy, T a, T x, T y) -> T {
+        const R rr = a.re * x.re, ii = -a.im * x.im, ri = a.re * x.im, ir = a.im * x.re;
+        const T finished = {(rr + ii) + y.re, (ri + ir) + y.im}, re_first = {(rr + y.re) + ii, (ri + y.im) + ir},
+                im_first = {(ii + y.re) + rr, (ir + y.im) + ri};
+        const bool single = sizeof(T) == 8 && (oy ? i == 0 || (n % 2 == 0 && i == n - 1) : n % 2 && i == n - 1);
+        if (second) return re_first;
+        if (ox % 8 || oy % 8) return finished;
+        if (ox == oy) return single ? finished : re_first;
+        if (oy == 0) return im_first;
+        if (sizeof(T) == 8) return finished;
+        return {i == 0 ? finished.re : re_first.re, i == n - 1 ? finished.im : im_first.im};
+    };
+    for (int n : {1, 2, 3, 32, 33})
+        for (int ox : {0, 4, 8})
+            for (int oy : {0, 4, 8}) {
+                const Vector<T> x(n, 1, ox), y(n, 1, oy);
+                Vector<T> sum = y;
+                const T a = random_number<T>();
+                const int one = 1;
+                axpy(&n, &a, x.data(), &one, sum.data(), &one);
+                for (int i = 0; i < n; i++) {
+                    const T want = expected(i, n, ox, oy, a, x[i], y[i]);
+                    ASSERT_TRUE(T(sum[i]) == want) << "n " << n << ", i " << i << ", offsets " << ox << ' ' << oy;
+                }
+            }
+}
+
+extern "C" decltype(zqr_blas_r7v_xcaxpy) zqr_blas_r7v_xcaxpy_yfo, zqr_blas_r7v_caxpy_a_yfo, zqr_blas_r7v_xzaxpy_yfo,
+    zqr_blas_r7v_zaxpy_a_yfo, zqr_blas_r7v_xzaxpy_wqe, zqr_blas_r7v_zaxpy_a_wqe;
+
+TEST(ComplexAxpy, OrderOfAdditions)
+{
+    for (auto f : {zqr_blas_r7v_xcaxpy_yfo, zqr_blas_r7v_caxpy_a_yfo}) check_order<Cx<float>>(f, false);
+    for (auto f : {zqr_blas_r7v_xzaxpy_yfo, zqr_blas_r7v_zaxpy_a_yfo}) check_order<Cx<double>>(f, false);
+    for (auto f : {zqr_blas_r7v_xzaxpy_wqe, zqr_blas_r7v_zaxpy_a_wqe}) check_order<Cx<double>>(f, true);
+}
+
+TEST(ComplexAxpy, ZeroAlpha)
+{
+    const int one = 1;
+    const Cx<double> zero = 0, x = INFINITY;
+    Cx<double> y = 1;
+    zqr_blas_r7v_xzaxpy(&one, &zero, &x, &one, &y, &one);
+    EXPECT_TRUE(y == 1);
+    zqr_blas_r7v_zaxpy_a(&one, &zero, &x, &one, &y, &one);
+    EXPECT_TRUE(std::isnan(y.re) && std::isnan(y.im));
 }
 
 } // namespace

@@ -36,7 +36,7 @@ public:
     Vector(int n, int inc, int offset) : n(n), inc(inc), before(16 + offset)
     {
         bytes = before + (n > 0 ? ((n - 1) * std::abs(inc) + 1) * sizeof(T) : 0);
-        space = (char*)aligned_alloc(16, bytes);
+        if (posix_memalign((void**)&space, 16, bytes)) abort();
         memset(space, 0xff, bytes);
         for (int i = 0; i < n; i++) (*this)[i] = random_number<T>();
     }
@@ -87,14 +87,16 @@ template <class T, class Test> void for_all_vectors(Test test)
 template <class T> struct Blas;
 #define ZQR_TEST_BLAS(l, T, r)                              \
     template <> struct Blas<T> {                            \
-        static constexpr auto axpy = zqr_blas_r7v_x##l##axpy;   \
-        static constexpr auto scal = zqr_blas_r7v_x##l##scal;   \
-        static constexpr auto copy = zqr_blas_r7v_x##l##copy;   \
-        static constexpr auto swap = zqr_blas_r7v_x##l##swap;   \
-        static constexpr auto asum = zqr_blas_r7v_x##r##asum;   \
-        static constexpr auto nrm2 = zqr_blas_r7v_x##r##nrm2;   \
-        static constexpr auto amax = zqr_blas_r7v_xi##l##amax;  \
-        static constexpr auto amin = zqr_blas_r7v_xi##l##amin;  \
+        static constexpr auto axpy = zqr_blas_r7v_x##l##axpy;\
+        static constexpr auto axpby = zqr_blas_r7v_x##l##axpby;\
+        static constexpr auto rot = zqr_blas_r7v_x##l##rot; \
+        static constexpr auto scal = zqr_blas_r7v_x##l##scal;\
+        static constexpr auto copy = zqr_blas_r7v_x##l##copy;\
+        static constexpr auto swap = zqr_blas_r7v_x##l##swap;\
+        static constexpr auto asum = zqr_blas_r7v_x##r##asum;\
+        static constexpr auto nrm2 = zqr_blas_r7v_x##r##nrm2;\
+        static constexpr auto amax = zqr_blas_r7v_xi##l##amax;\
+        static constexpr auto amin = zqr_blas_r7v_xi##l##amin;\
     };
 ZQR_TEST_BLAS(s, float, s)
 ZQR_TEST_BLAS(d, double, d)
