@@ -12,7 +12,7 @@ void zqr_serv_deallocate(void*);
 namespace zqr {
 namespace {
 
-int64_t up(int64_t x, int granule) { return (x + granule - 1) / granule * granule; }
+int64_t up(int64_t x, int power_of_2) { return (x + power_of_2 - 1) & -power_of_2; }
 int fit(int64_t x) { return std::min<int64_t>(x, INT32_MAX); }  // an area of this size is refused
 
 // ---- Block sizes

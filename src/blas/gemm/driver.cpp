@@ -106,7 +106,7 @@ template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int code, GemmDescriptor*
         panel_b = (const T*)d.b.start, slice_b = &d.b.slice;
     };
     const auto multiply = [&](int i, int j, int l, int rows, int columns, int steps) {
-        if (order.b != in_place) steps = (steps + d.tile.k - 1) / d.tile.k * d.tile.k;
+        if (order.b != in_place) steps = (steps + d.tile.k - 1) & -d.tile.k;  // a power of 2
         d.kernel(transa, transb, &rows, &columns, &steps, &one, panel_a, slice_a, panel_b, slice_b,
                  l ? &one : first_beta, c + i + j * *ldc, ldc, d.stage.start, order.b == in_place ? gemm_b_in_place : gemm_b_packed);
     };

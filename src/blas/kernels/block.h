@@ -22,27 +22,32 @@ template <class Number> __attribute__((noinline)) void stage_doubled(int n, cons
     for (int i = 0; i < n; i++) work[2 * i] = work[2 * i + 1] = b[i];
 }
 
-// The tiles of m rows and of the `n` columns in w, slice by slice; A stays in the cache for all slices.
+// A tile of fewer rows of C than the kernel computes.
+template <class S, int columns, bool store>
+__attribute__((noinline)) void low_tile(int m, const typename S::Number* a, const typename S::Number* b, int k,
+                                        typename S::Number* c, int ldc, int wanted)
+{
+    constexpr int height = S::rows * S::parts;
+    alignas(16) typename S::Number sums[columns * height];
+    tile<S, columns, true>(a, b, k, sums, height, columns);
+    for (int j = 0; j < wanted && j < columns; j++)
+        for (int i = 0; i < m * S::parts; i++) {
+            auto& to = c[i + j * ldc];
+            to = store ? sums[i + j * height] : sums[i + j * height] + to;
+        }
+}
+
+// The tiles of m rows and n columns, slice by slice; a panel of A stays in the cache for all slices.
 template <class S, int columns, bool store>
 __attribute__((noinline)) void tiles(int m, int n, int k, const typename S::Number* a, int lda,
-                                     const typename S::Number* w, int slice, typename S::Number* c, int ldc)
+                                     const typename S::Number* b, int slice, typename S::Number* c, int ldc)
 {
-    for (; m > 0; m -= S::rows, a += lda, c += S::rows * S::parts) {
-        const typename S::Number* b = w;
-        for (int j = 0; j < n; j += columns, b += slice) {
-            if (m >= S::rows) tile<S, columns, store>(a, b, k, c + j * ldc, ldc, n - j);
-            else {
-                constexpr int height = S::rows * S::parts;
-                alignas(16) typename S::Number sums[columns * height];
-                tile<S, columns, true>(a, b, k, sums, height, columns);
-                for (int l = 0; l < columns && l < n - j; l++)
-                    for (int i = 0; i < m * S::parts; i++) {
-                        auto& t = c[i + (j + l) * ldc];
-                        t = store ? sums[i + l * height] : sums[i + l * height] + t;
-                    }
-            }
+    for (; m > 0; m -= S::rows, a += lda, c += S::rows * S::parts)
+        for (int j = 0; j < n; j += columns) {
+            const auto w = b + j / columns * slice;
+            if (m >= S::rows) tile<S, columns, store>(a, w, k, c + j * ldc, ldc, n - j);
+            else low_tile<S, columns, store>(m, a, w, k, c + j * ldc, ldc, n - j);
         }
-    }
 }
 
 template <class S, bool store>

@@ -6,6 +6,7 @@
 
 #include "blas/gemm/pack.h"
 #include "common/simd.h"
+#include <utility>
 #include <xmmintrin.h>
 
 namespace zqr {
@@ -32,26 +33,46 @@ template <class Vector> ZQR_INLINE Vector repeat8(const void* p)
 // 8 bytes of any numbers.
 typedef double Eight __attribute__((may_alias, aligned(4)));
 
-// One step of a complex column: re += a.re b.re - a.im b.im and im += a.re b.im + a.im b.re, in this order, or
-// for an `odd` column with the parts of a in the other order. Left to the compiler, the sums leave their registers.
-#define COLUMN_STEP(type, p, name, plus, minus)                                                              \
-    ZQR_INLINE void name(type& x, type& y, const type& first, const type& second, const Eight& re, const Eight& im) \
-    {                                                                                                        \
-        type a, b, t, u;                                                                                     \
-        asm("movaps %[first], %[a]\n movaps %[second], %[b]\n"                                               \
-            "movddup %[re], %[t]\n movaps %[t], %[u]\n"                                                      \
-            "mul" p " %[a], %[u]\n add" p " %[u], %[x]\n mul" p " %[b], %[t]\n"                              \
-            "movddup %[im], %[u]\n"                                                                          \
-            "mul" p " %[u], %[a]\n " plus p " %[a], %[y]\n"                                                  \
-            "mul" p " %[b], %[u]\n add" p " %[t], %[y]\n " minus p " %[u], %[x]"                             \
-            : [x] "+x"(x), [y] "+x"(y), [a] "=&x"(a), [b] "=&x"(b), [t] "=&x"(t), [u] "=&x"(u)               \
-            : [first] "m"(first), [second] "m"(second), [re] "m"(re), [im] "m"(im));                         \
+// One step of a complex tile, in assembler: left to the compiler, the sums don't stay in their registers.
+// re += a.re b.re - a.im b.im and im += a.re b.im + a.im b.re, in this order; an `odd` column starts with a.im.
+#define COLUMN(p, x, y, first, second, re, im, plus, minus)                     \
+    "movaps " first ", %%xmm4\n movaps " second ", %%xmm5\n"                    \
+    "movddup " re ", %%xmm6\n movaps %%xmm6, %%xmm7\n"                          \
+    "mul" p " %%xmm4, %%xmm7\n add" p " %%xmm7, " x "\n mul" p " %%xmm5, %%xmm6\n" \
+    "movddup " im ", %%xmm7\n"                                                  \
+    "mul" p " %%xmm7, %%xmm4\n " plus p " %%xmm4, " y "\n"                      \
+    "mul" p " %%xmm5, %%xmm7\n add" p " %%xmm6, " y "\n " minus p " %%xmm7, " x "\n"
+#define COMPLEX_STEP(type, p)                                                                              \
+    template <int columns, bool odd>                                                                       \
+    ZQR_INLINE void complex_step(type (&x)[columns][2], const type* a, const Eight* b)                     \
+    {                                                                                                      \
+        if constexpr (columns == 1)                                                                        \
+            asm(COLUMN(p, "%0", "%1", "%2", "%3", "%4", "%5", "add", "sub")                                \
+                : "+x"(x[0][0]), "+x"(x[0][1]) : "m"(a[0]), "m"(a[1]), "m"(b[0]), "m"(b[1])                \
+                : "xmm4", "xmm5", "xmm6", "xmm7");                                                         \
+        else if constexpr (odd)                                                                            \
+            asm(COLUMN(p, "%0", "%1", "%4", "%5", "%6", "%7", "add", "sub")                                \
+                COLUMN(p, "%3", "%2", "%5", "%4", "%8", "%9", "sub", "add")                                \
+                : "+x"(x[0][0]), "+x"(x[0][1]), "+x"(x[1][0]), "+x"(x[1][1])                               \
+                : "m"(a[0]), "m"(a[1]), "m"(b[0]), "m"(b[1]), "m"(b[2]), "m"(b[3])                         \
+                : "xmm4", "xmm5", "xmm6", "xmm7");                                                         \
+        else                                                                                               \
+            asm(COLUMN(p, "%0", "%1", "%4", "%5", "%6", "%7", "add", "sub")                                \
+                COLUMN(p, "%2", "%3", "%4", "%5", "%8", "%9", "add", "sub")                                \
+                : "+x"(x[0][0]), "+x"(x[0][1]), "+x"(x[1][0]), "+x"(x[1][1])                               \
+                : "m"(a[0]), "m"(a[1]), "m"(b[0]), "m"(b[1]), "m"(b[2]), "m"(b[3])                         \
+                : "xmm4", "xmm5", "xmm6", "xmm7");                                                         \
     }
-COLUMN_STEP(Pack<double>::Vector, "pd", column_step, "add", "sub")
-COLUMN_STEP(Pack<double>::Vector, "pd", odd_column_step, "sub", "add")
-COLUMN_STEP(Pack<float>::Vector, "ps", column_step, "add", "sub")
-COLUMN_STEP(Pack<float>::Vector, "ps", odd_column_step, "sub", "add")
-#undef COLUMN_STEP
+COMPLEX_STEP(Pack<double>::Vector, "pd")
+COMPLEX_STEP(Pack<float>::Vector, "ps")
+
+// Calls f(0), ..., f(n - 1) with constants. Arrays indexed by them can live in registers.
+template <int n, class F> ZQR_INLINE void each(F f)
+{
+    [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
+        (f(std::integral_constant<int, i>()), ...);
+    }(std::make_integer_sequence<int, n>());
+}
 
 // C += A B, or C = A B to `store`, for S::rows rows and the first `wanted` of the columns.
 template <class S, int columns, bool store>
@@ -62,30 +83,26 @@ ZQR_INLINE void tile(const typename S::Number* a, const typename S::Number* b, i
     using Vector = typename Pack<Number>::Vector;
     constexpr int lanes = 16 / sizeof(Number), sums = S::parts * S::steps;
     Vector x[columns][2] = {};
-#pragma GCC unroll 4
-    for (int j = 0; j < columns; j++) _mm_prefetch((const char*)(c + j * ldc), _MM_HINT_T0);
+    each<columns>([&](auto j) { _mm_prefetch((const char*)(c + j * ldc), _MM_HINT_T0); });
 #pragma GCC unroll 4
     for (int turns = k / S::steps; turns > 0; turns--) {
         const Vector* rows = (const Vector*)a;
-#pragma GCC unroll 4
-        for (int j = 0; j < columns; j++) {
+        if constexpr (S::complex) complex_step<columns, !S::second>(x, rows, (const Eight*)b);
+        else each<columns>([&](auto j) __attribute__((always_inline)) {
             const Number* q = b + j * S::step_size;
-            if constexpr (S::complex) {
-                const Eight &re = *(const Eight*)q, &im = *(const Eight*)(q + S::step_size / 2);
-                if (!S::second && j % 2) odd_column_step(x[j][1], x[j][0], rows[1], rows[0], re, im);
-                else column_step(x[j][0], x[j][1], rows[0], rows[1], re, im);
-            } else {
-                const Vector v = S::steps * sizeof(Number) == 16 ? load(q).v : repeat8<Vector>(q);
-                x[j][0] += v * rows[0];
-                if (sums == 2) x[j][1] += v * rows[1];
-            }
-        }
+            const Vector v = S::steps * sizeof(Number) == 16 ? load(q).v : repeat8<Vector>(q);
+            x[j][0] += v * rows[0];
+            if (sums == 2) x[j][1] += v * rows[1];
+        });
         a += sums * lanes;
         b += columns * S::step_size;
     }
-#pragma GCC unroll 4
-    for (int j = 0; j < columns && j < wanted; j++, c += ldc) {
-        const auto finish = [&](int i, Vector v) { zqr::store(c + i, Pack<Number>{store ? v : v + load(c + i).v}); };
+    each<columns>([&](auto j) __attribute__((always_inline)) {
+        if (j >= wanted) return;
+        const auto finish = [&](int i, Vector v) __attribute__((always_inline)) {
+            Number* to = c + j * ldc + i;
+            zqr::store(to, Pack<Number>{store ? v : v + load(to).v});
+        };
         const Vector p = x[j][0], q = x[j][1];
         if constexpr (S::complex && lanes == 4) {
             finish(0, __builtin_shufflevector(p, q, 0, 4, 1, 5));
@@ -97,7 +114,7 @@ ZQR_INLINE void tile(const typename S::Number* a, const typename S::Number* b, i
         else if constexpr (lanes == 4)
             finish(0, __builtin_shufflevector(p, q, 0, 2, 4, 6) + __builtin_shufflevector(p, q, 1, 3, 5, 7));
         else finish(0, __builtin_shufflevector(p, q, 0, 2) + __builtin_shufflevector(p, q, 1, 3));
-    }
+    });
 }
 
 } // namespace zqr
