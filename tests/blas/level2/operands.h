@@ -28,7 +28,7 @@ template <class T> T narrow(Wide a)
 template <class T> T number()
 {
     if constexpr (is_complex<T>) return {number<Real<T>>(), number<Real<T>>()};
-    else return T(rand() % 2000 - 1000) / 512;
+    else return T(rand() * 0x1p-30 - 1);  // products of these round
 }
 template <class T> bool near(T a, Wide b, int terms)
 {
