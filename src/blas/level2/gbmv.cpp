@@ -22,7 +22,7 @@ template <class T> void add_product(const Band<T>& a, T alpha, const T* x, int i
 {
     in_blocks<4, 1>(0, a.n, [&](auto width, int j) {
         Pack<T> t[width];
-        for (int k = 0; k < width; k++) t[k] = all(x[(j + k) * incx] * alpha);
+        set_factors(t, alpha, x + j * incx, incx);
         const auto add_rows = [&](int k, int from, int to) {
             Rows<T> rows = {y + from * incy, incy};
             add<left_to_right>(to - from, -1, Columns<T, 1>(a.column, j + k, from), {t[k]}, rows);

@@ -39,7 +39,7 @@ private:
         in_blocks<widths...>(0, n, [&](auto width, int j) {
             const Columns<T, width> block(a, j);
             Pack<T> t[width], s[width] = {};
-            for (int k = 0; k < width; k++) t[k] = all(x1[(j + k) * incx1] * alpha);
+            set_factors(t, alpha, x1 + j * incx1, incx1);
             add_and_dot<orders>(m, singly ? -1 : peel(y.guide(block.at[width - 1])), block, t, x2, incx, y, s);
             for (int k = 0; k < width; k++) y2[(j + k) * incy2] = alpha * s[k].first() + y2[(j + k) * incy2];
         });

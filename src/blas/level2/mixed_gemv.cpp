@@ -44,7 +44,7 @@ ZQR_INLINE Y add_columns(int m, int n, Cx<T> alpha, Full<const T> a, const Cx<T>
 {
     in_blocks<widths...>(0, n, [&](auto width, int j) {
         Pack<Cx<T>> t[width];
-        for (int k = 0; k < width; k++) t[k] = all(x[(j + k) * incx] * alpha);
+        set_factors(t, alpha, x + j * incx, incx);
         add<orders>(m, peel, RealColumns<T, width>(a, j), t, y);
     });
     return y;

@@ -42,15 +42,11 @@ struct Orders {
 };
 inline constexpr Orders left_to_right = "y01234567";
 
-// With `kept` the running sum stays in its register, see keep().
-template <Order order, bool kept = false, class Term> ZQR_INLINE auto add_up(Term term)
+template <Order order, class Term> ZQR_INLINE auto add_up(Term term)
 {
     constexpr int plus = order.find('+'), end = order.find(0);
     auto sum = term(order.text[0]);
-    for (int i = 1; i < plus; i++) {
-        sum += term(order.text[i]);
-        if (kept) sum = keep(sum);
-    }
+    for (int i = 1; i < plus; i++) sum = keep(sum + term(order.text[i]));
     if constexpr (plus + 1 < end) {
         auto apart = term(order.text[plus + 1]);
         for (int i = plus + 2; i < end; i++) apart += term(order.text[i]);
@@ -89,22 +85,25 @@ template <class T> ZQR_INLINE void join(Total<T>& y) { join(y.sum); }
 
 template <class T, int n> struct Columns {
     const T* at[n];
+    int next;  // from here to the same column of the next block
 
     // Columns j, j + 1, .. of a matrix, from one of their rows on.
     template <class Column> ZQR_INLINE Columns(const Column& column, int j, int row = 0)
     {
         for (int k = 0; k < n; k++) at[k] = column(j + k) + row;
+        next = column(j + n) - column(j);
     }
 
-    template <class At> ZQR_INLINE Pack<T> load(At row, int k) const { return row.load(at[k]); }
+    template <class At> ZQR_INLINE Pack<T> load(At row, int k) const { return keep(row.load(at[k])); }
 
     // Left alone the processor reads several long columns a third slower than memory delivers one. So each line is asked
     // for some time before its use; the distance is such that what waits stays within the first cache.
     template <class At> ZQR_INLINE void fetch_ahead(At row, int rows) const
     {
-        constexpr int line = 64 / sizeof(T), distance = 12288 / n;
-        if (At::whole && rows >= 4096 / (int)sizeof(T) && (row.i & (line - Pack<T>::size)) == 0) {
-            for (int k = 0; k < n; k++) __builtin_prefetch((const char*)(at[k] + row.i) + distance);
+        constexpr int line = 64 / sizeof(T), distance = 12288 / n / sizeof(T);
+        if (At::whole && __builtin_expect(rows >= 4096 / (int)sizeof(T) && (row.i & (line - Pack<T>::size)) == 0, 0)) {
+            const int i = row.i + distance, later = i < rows ? i : i - rows + next;
+            for (int k = 0; k < n; k++) __builtin_prefetch(at[k] + later);
         }
     }
 };
@@ -135,11 +134,18 @@ private:
 // Whether there are whole registers after the peeled rows; without them no row counts as peeled.
 template <class T> ZQR_INLINE int useful_peel(int rows, int peel) { return rows - peel < Pack<T>::size ? -1 : peel; }
 
-template <Orders orders, int columns, bool kept, class At, class Term> ZQR_INLINE auto add_row(At at, int peel, Term term)
+// The factors t = alpha x, one per column of a block.
+template <class T, int n> ZQR_INLINE void set_factors(Pack<T> (&t)[n], T alpha, const T* x, int incx)
 {
-    if constexpr (At::whole) return add_up<orders.whole.of(columns), kept>(term);
-    else if (orders.peeled != orders.single && at.i < peel) return add_up<orders.peeled.of(columns), kept>(term);
-    else return add_up<orders.single.of(columns), kept>(term);
+    const Pack<T> factor = all(alpha);
+    for (int k = 0; k < n; k++) t[k] = all(x[k * incx]) * factor;
+}
+
+template <Orders orders, int columns, class At, class Term> ZQR_INLINE auto add_row(At at, int peel, Term term)
+{
+    if constexpr (At::whole) return add_up<orders.whole.of(columns)>(term);
+    else if (orders.peeled != orders.single && at.i < peel) return add_up<orders.peeled.of(columns)>(term);
+    else return add_up<orders.single.of(columns)>(term);
 }
 
 // y += A t
@@ -149,7 +155,7 @@ ZQR_INLINE void add(int rows, int peel, const A& a, const Pack<T> (&t)[n], Y& y)
     peel = useful_peel<T>(rows, peel);
     sweep<T>(rows, peel, [&](auto at) {
         a.fetch_ahead(at, rows);
-        y.store(at, add_row<orders, n, false>(at, peel, [&](char c) __attribute__((always_inline)) {
+        y.store(at, add_row<orders, n>(at, peel, [&](char c) __attribute__((always_inline)) {
             return c == 'y' ? y.load(at) : a.load(at, c - '0') * t[c - '0'];
         }));
     }, y);
@@ -175,10 +181,10 @@ ZQR_INLINE void add_and_dot(int rows, int peel, const Columns<T, n>& a, const Pa
     sweep<T>(rows, peel, [&](auto at) {
         a.fetch_ahead(at, rows);
         const Pack<T> xi = keep(load(at, x, incx));
-        y.store(at, add_row<orders, n, true>(at, peel, [&](char c) __attribute__((always_inline)) {
+        y.store(at, add_row<orders, n>(at, peel, [&](char c) __attribute__((always_inline)) {
             if (c == 'y') return y.load(at);
             const int k = c - '0';
-            const Pack<T> ai = keep(a.load(at, k));
+            const Pack<T> ai = a.load(at, k);
             s[k] += conj(ai) * xi;
             return ai * t[k];
         }));

@@ -34,7 +34,7 @@ ZQR_INLINE void add_block(int j, int from, int to, T alpha, const Column& column
     const Columns<T, width> block(column, j, j);
     const Pack<T> factor = all(alpha);
     Pack<T> t[width], s[width] = {};
-    for (int k = 0; k < width; k++) t[k] = all(x[(j + k) * incx] * alpha);
+    set_factors(t, alpha, x + j * incx, incx);
     T* const yj = y + j * incy;
 
     const auto mirrored = [&](int r, int k) { return conj(load1(block.at[k] + r)) * load1(x + (j + r) * incx); };
