@@ -25,7 +25,12 @@ template <class C> struct Interleaved {
         else return {__builtin_shufflevector(a, b, 0, 2), __builtin_shufflevector(a, b, 1, 3)};
     }
 
-    ZQR_INLINE void store1(int i, X z) const { zqr::store1(x + i, z); }
+    ZQR_INLINE void store1(int i, X z) const
+    {
+        if constexpr (X::size == 2) *(AnyDouble*)(x + i) = ((Doubles)z.v)[0];
+        else zqr::store(x + i, z);
+    }
+    ZQR_INLINE void store_second(int i, X z) const { *(AnyDouble*)(x + i) = ((Doubles)z.v)[1]; }  // the upper one of float
     ZQR_INLINE void store(int i, X z) const { zqr::store(x + i, z); }
     ZQR_INLINE void store_block(int i, Block z) const
     {

@@ -16,7 +16,7 @@ template <int P, bool all, class T> ZQR_INLINE void store_transforms(Cx<T>* work
     if constexpr (P % block<T> != 0) {
         unroll<P>([&](auto k) ZQR_LAMBDA {
             out.store1(k, y[k]);
-            if constexpr (all && size == 2) out.store1(P + k, {exchange<2>(y[k].v)});
+            if constexpr (all && size == 2) out.store_second(P + k, y[k]);
         });
     } else if constexpr (sizeof(T) == 8) {
         unroll<P / 2>([&](auto i) ZQR_LAMBDA {
