@@ -61,19 +61,25 @@ ZQR_INLINE void odd_sums(X x0, const X* s, const X* d, X& y0, X* c, X* t)
     unroll<h - 1>([&](auto i) ZQR_LAMBDA { sum = sum + s[i + 2]; });
     if (centre == Centre::last) sum = sum + x0;
     y0 = sum;
-    unroll<h>([&](auto i) ZQR_LAMBDA {
-        constexpr int k = i + 1;
-        X ck = s[1] * T(cosine<P>(k)), tk = d[1] * T(sine<P>(k));
-        if (centre == Centre::second) ck = ck + x0;
-        unroll<h - 1>([&](auto j) ZQR_LAMBDA {
-            constexpr int r = j + 2, kr = k * r % P;
-            ck = ck + s[r] * T(cosine<P>(kr));
-            if constexpr (2 * kr < P) tk = tk + d[r] * T(sine<P>(kr));
-            else tk = tk - d[r] * T(sine<P>(P - kr));
+    // Outputs grow side by side, so that each s and d is fetched once: up to six sums fit in the registers.
+    unroll<h>([&](auto j) ZQR_LAMBDA {
+        constexpr int r = j + 1;
+        unroll<h>([&](auto i) ZQR_LAMBDA {
+            constexpr int k = i + 1;
+            const X term = s[r] * T(cosine<P>(k * r));
+            c[k] = r == 1 ? term : c[k] + term;
+            if (centre == Centre::second && r == 1) c[k] = c[k] + x0;
+            if (centre == Centre::last && r == h) c[k] = c[k] + x0;
         });
-        if (centre == Centre::last) ck = ck + x0;
-        c[k] = ck;
-        t[k] = tk;
+    });
+    unroll<h>([&](auto j) ZQR_LAMBDA {
+        constexpr int r = j + 1;
+        unroll<h>([&](auto i) ZQR_LAMBDA {
+            constexpr int k = i + 1, kr = k * r % P;
+            if constexpr (r == 1) t[k] = d[r] * T(sine<P>(kr));
+            else if constexpr (2 * kr < P) t[k] = t[k] + d[r] * T(sine<P>(kr));
+            else t[k] = t[k] - d[r] * T(sine<P>(P - kr));
+        });
     });
 }
 
@@ -100,13 +106,19 @@ template <int P, int sign, Centre centre, class V, class Scale = Unscaled>
 ZQR_INLINE void dft_odd(const Split<V>* x, Split<V>* y, Scale scale = {})
 {
     constexpr int h = P / 2;
-    const auto half = [&](V Split<V>::*part, V Split<V>::*other, auto turned_up) ZQR_LAMBDA {
-        V s[h + 1], d[h + 1], c[h + 1], t[h + 1], y0;
-        unroll<h>([&](auto i) ZQR_LAMBDA {
-            s[i + 1] = scale(x[i + 1].*part + x[P - 1 - i].*part);
-            d[i + 1] = scale(x[i + 1].*other - x[P - 1 - i].*other);
-        });
-        odd_sums<P, centre>(scale(x[0].*part), s, d, y0, c, t);
+    struct Half { V x0, s[h + 1], d[h + 1]; } re, im;
+    re.x0 = scale(x[0].re);
+    im.x0 = scale(x[0].im);
+    unroll<h>([&](auto i) ZQR_LAMBDA {
+        constexpr int r = i + 1;
+        re.s[r] = scale(x[r].re + x[P - r].re);
+        re.d[r] = scale(x[r].im - x[P - r].im);
+        im.s[r] = scale(x[r].im + x[P - r].im);
+        im.d[r] = scale(x[r].re - x[P - r].re);
+    });
+    const auto solve = [&](const Half& in, V Split<V>::*part, auto turned_up) ZQR_LAMBDA {
+        V c[h + 1], t[h + 1], y0;
+        odd_sums<P, centre>(in.x0, in.s, in.d, y0, c, t);
         y[0].*part = y0;
         unroll<h>([&](auto i) ZQR_LAMBDA {
             const V a = c[i + 1] + t[i + 1], b = c[i + 1] - t[i + 1];
@@ -114,8 +126,8 @@ ZQR_INLINE void dft_odd(const Split<V>* x, Split<V>* y, Scale scale = {})
             y[P - 1 - i].*part = turned_up ? b : a;
         });
     };
-    half(&Split<V>::re, &Split<V>::im, std::bool_constant<sign == forward>{});
-    half(&Split<V>::im, &Split<V>::re, std::bool_constant<sign == inverse>{});
+    solve(re, &Split<V>::re, std::bool_constant<sign == forward>{});
+    solve(im, &Split<V>::im, std::bool_constant<sign == inverse>{});
 }
 
 // ---- Powers of two

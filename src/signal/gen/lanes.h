@@ -7,6 +7,7 @@
 #pragma once
 
 #include "common/simd.h"
+#include <pmmintrin.h>
 #include <utility>
 
 namespace zqr {
@@ -52,7 +53,11 @@ template <class V> ZQR_INLINE V flip(V a, V signs)
 template <class T> ZQR_INLINE Pack<Cx<T>> operator-(Pack<Cx<T>> a) { return {-a.v}; }
 template <class T> ZQR_INLINE Pack<Cx<T>> operator*(Pack<Cx<T>> a, std::type_identity_t<T> c) { return {a.v * c}; }
 
-template <class T> ZQR_INLINE Vector<T> swapped(Pack<Cx<T>> a) { return exchange<sizeof(T) / 4>(a.v); }
+template <class T> ZQR_INLINE Vector<T> swapped(Pack<Cx<T>> a)
+{
+    if constexpr (sizeof(T) == 4) return __builtin_shufflevector(a.v, a.v, 1, 0, 3, 2);
+    else return __builtin_shufflevector(a.v, a.v, 1, 0);
+}
 
 template <int sign, class T> ZQR_INLINE Pack<Cx<T>> turned(Pack<Cx<T>> a)
 {
@@ -60,8 +65,10 @@ template <int sign, class T> ZQR_INLINE Pack<Cx<T>> turned(Pack<Cx<T>> a)
 }
 template <int sign, class T> ZQR_INLINE Pack<Cx<T>> rotated(Pack<Cx<T>> a, Pack<Cx<T>> w)
 {
-    const Vector<T> im = flip(spread<1>(w.v), sign == forward ? pairs<T>(-0.0, 0) : pairs<T>(0, -0.0));
-    return {a.v * spread<0>(w.v) + swapped(a) * im};
+    const Vector<T> re = a.v * spread<0>(w.v), im = spread<1>(w.v);
+    if constexpr (sign == inverse) return {re + swapped(a) * flip(im, pairs<T>(0, -0.0))};
+    else if constexpr (sizeof(T) == 4) return {_mm_addsub_ps(re, swapped(a) * im)};
+    else return {_mm_addsub_pd(re, swapped(a) * im)};
 }
 
 template <class T> ZQR_INLINE Pack<Cx<T>> conjugate(Pack<Cx<T>> a) { return {flip(a.v, pairs<T>(0, -0.0))}; }

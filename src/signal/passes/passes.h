@@ -164,5 +164,10 @@ void twiddle_pass(const Cx<T>* work, T* re, T* im, int m, const Cx<T>* twiddles)
 // The kind of pass chooses the overload.
 #define ZQR_PRIME_EXPORT(sign, p, Kind, T, name) ZQR_EXPORT_AS(name, *static_cast<Kind<T>>(prime_pass<p, sign>))
 #define ZQR_TWIDDLE_EXPORT(sign, f, Kind, T, name) ZQR_EXPORT_AS(name, *static_cast<Kind<T>>(twiddle_pass<f, sign>))
+#define ZQR_TWIDDLE_EXPORTS(f)                                                     \
+    ZQR_TWIDDLE_PASS(ZQR_TWIDDLE_EXPORT, Fwd, forward, f, double, 64fc, 64f)       \
+    ZQR_TWIDDLE_PASS(ZQR_TWIDDLE_EXPORT, Inv, inverse, f, double, 64fc, 64f)       \
+    ZQR_TWIDDLE_PASS(ZQR_TWIDDLE_EXPORT, Fwd, forward, f, float, 32fc, 32f)        \
+    ZQR_TWIDDLE_PASS(ZQR_TWIDDLE_EXPORT, Inv, inverse, f, float, 32fc, 32f)
 
 } // namespace zqr
