@@ -152,6 +152,8 @@ template <class T> void turn(int columns, int rows, const Cx<T>* from, int ld, C
 {
     const Cx<T>* chirp = plan->chirp();
     for (int i = 0; i < rows; i++) {
+        // Too much is computed per element for the processor to look far enough ahead: a fifth of the time.
+        for (int ahead = 0; ahead < 128; ahead += 64) __builtin_prefetch((char*)(to + (i + 16) * row_step) + ahead, 1);
         sweep<Cx<T>>(columns, 0, [&](auto at) {
             const auto sum = at.load(chirp + first + i);
             const int difference = first + at.i - i;
