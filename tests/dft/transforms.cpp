@@ -150,6 +150,7 @@ template <class T> void check_complex(const Case& c, const Data& known, bool in_
     ASSERT_EQ(DftiSetValue(h, DFTI_PLACEMENT, in_place ? DFTI_INPLACE : DFTI_NOT_INPLACE), 0);
     ASSERT_EQ(DftiSetValue(h, DFTI_COMPLEX_STORAGE, split ? DFTI_REAL_REAL : DFTI_COMPLEX_COMPLEX), 0);
     ASSERT_EQ(DftiSetValue(h, DFTI_ORDERING, c.ordering), 0);
+    ASSERT_EQ(DftiSetValue(h, DFTI_THREAD_LIMIT, backward ? 4 : 0), 0);  // the thread layer's way, where there is one
     ASSERT_EQ(DftiSetValue(h, DFTI_NUMBER_OF_TRANSFORMS, c.batch), 0);
     ASSERT_EQ(DftiSetValue(h, DFTI_INPUT_STRIDES, in.strides.data()), 0);
     ASSERT_EQ(DftiSetValue(h, DFTI_OUTPUT_STRIDES, out.strides.data()), 0);

@@ -1,0 +1,178 @@
+// What a thread layer and other backends call: passes over lines, planes and arrays, and copies of strided lines.
+#include "common/zqr.h"
+#include "dft/dfti/node.h"
+#include <cstring>
+#include <gtest/gtest.h>
+#include <numeric>
+#include <vector>
+
+namespace {
+
+using zqr::Cx, zqr::DftNode, zqr::DimensionKernel;
+using Z = Cx<double>;
+using C = Cx<float>;
+
+struct Share {
+    int first, count;
+};
+
+} // namespace
+
+extern "C" {
+int zqr_dft_r7v_z2_c_dft(Z*, const int*, const int*, const int*, DimensionKernel, DftNode*, int*, void*);
+int zqr_dft_r7v_z2_r_dft(Z*, const int*, const int*, const int*, DimensionKernel, DftNode*, int*, void*);
+int zqr_dft_r7v_ddz2_c_out_dft(const double*, Z*, const int*, const int*, const int*, const int*, const int*, DimensionKernel, DftNode*,
+                               int*, void*);
+int zqr_dft_r7v_dz2_c_dft(double*, const int*, const int*, const int*, DimensionKernel, DftNode*, int*, void*);
+int zqr_dft_r7v_z2_nd_par(Z*, const Share*, DimensionKernel, DimensionKernel, DftNode*, void*);
+int zqr_dft_r7v_z1_nd_par(Z*, const Share*, const int*, DftNode*, DimensionKernel, DftNode*, void*);
+
+void zqr_dft_r7v_gather_c_c(int, int, C*, int, const C*, int, int);
+void zqr_dft_r7v_gather_d_z(int, int, Z*, int, const double*, int, int);
+void zqr_dft_r7v_scatter_s_c(int, int, const C*, int, float*, int, int);
+void zqr_dft_r7v_gather_dd_dd(int, int, double*, double*, int, const double*, const double*, int, int);
+void zqr_dft_r7v_dft_row_ddcopy_6(const double*, const int*, const int*, int, double*);
+void zqr_dft_r7v_dft_row_scopy_back_5(float*, const int*, const int*, const C*);
+void zqr_dft_r7v_dft_ccopy(const int*, const C*, const int*, C*, const int*);
+void zqr_dft_r7v_dft_dscal(const int*, const double*, double*, const int*);
+}
+
+namespace {
+
+// Adds 1 to every element of the line; fails when the budget is used up.
+int budget;
+template <class T> int add_one(void* in, void* out, DftNode* d, void*)
+{
+    if (budget-- <= 0) return DFTI_ZQR_INTERNAL_ERROR;
+    for (int i = 0; i < d->length; i++) ((T*)out)[i] = ((T*)in)[i] + T(1);
+    return 0;
+}
+
+double sum(const std::vector<Z>& x)
+{
+    return std::accumulate(x.begin(), x.end(), 0.0, [](double s, Z z) { return s + z.re; });
+}
+
+TEST(Passes, Lines)
+{
+    DftNode second = {}, first = {};
+    first.next_dimension = &second;
+    first.length = 5;
+    second.length = 3;
+    int status;
+    for (int stride : {1, 2}) {
+        for (int failing : {0, 1}) {
+            std::vector<Z> x(200, Z(0));
+            const int dist = 20, count = 7;
+            budget = failing ? 3 : 100;
+            zqr_dft_r7v_z2_c_dft(x.data(), &stride, &dist, &count, add_one<Z>, &first, &status, nullptr);
+            EXPECT_EQ(status, failing ? DFTI_ZQR_INTERNAL_ERROR : 0);
+            EXPECT_EQ(sum(x), failing ? 15 : 35);
+            EXPECT_EQ(x[2 * dist + 4 * stride].re, 1);
+            EXPECT_EQ(x[3 * dist].re, !failing);
+        }
+    }
+    budget = 100;
+    std::vector<Z> x(60, Z(0));
+    const int dist = 1, stride = 20, count = 19, none = 0;
+    zqr_dft_r7v_z2_r_dft(x.data(), &dist, &stride, &count, add_one<Z>, &first, &status, nullptr);
+    EXPECT_EQ(sum(x), 57);
+    EXPECT_EQ(x[19].re + x[39].re + x[59].re, 0);
+    zqr_dft_r7v_z2_c_dft(x.data(), &dist, &stride, &none, add_one<Z>, &first, &status, nullptr);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(sum(x), 57);
+}
+
+// An odd real line of n numbers has a spectrum of n + 1, an even one of n + 2: nothing beyond them may change.
+TEST(Passes, RealLinesKeepTheirPlace)
+{
+    const int stride = 2, dist = 30, count = 2, one = 1;
+    for (int n : {7, 8}) {
+        DftNode d = {};
+        d.length = n;
+        d.packed_format = DFTI_CCS_FORMAT;
+        const int spectrum = n / 2 * 2 + 2;
+        std::vector<double> x(60, 5);
+        const DimensionKernel fill = [](void*, void* out, DftNode* d, void*) {
+            std::fill_n((double*)out, d->length / 2 * 2 + 2, 1);
+            return 0;
+        };
+        int status;
+        zqr_dft_r7v_dz2_c_dft(x.data(), &stride, &dist, &count, fill, &d, &status, nullptr);
+        EXPECT_EQ(std::count(x.begin(), x.end(), 1), 2 * spectrum);
+        std::vector<Z> y(60, Z(5));
+        zqr_dft_r7v_ddz2_c_out_dft(x.data(), y.data(), &one, &dist, &stride, &dist, &count, fill, &d, &status, nullptr);
+        EXPECT_EQ(std::count(y.begin(), y.end(), Z(1, 1)), spectrum);
+    }
+}
+
+// Threads with uneven shares visit every position once.
+TEST(Passes, ArraysInShares)
+{
+    const int n[4] = {4, 3, 5, 2}, total = 120;
+    DftNode d[4] = {};
+    for (int k = 0, stride = 1; k < 4; stride *= n[k++]) {
+        d[k].length = n[k];
+        d[k].in_stride = d[k].out_stride = stride;
+        d[k].next_dimension = k < 3 ? &d[k + 1] : nullptr;
+    }
+    budget = 1000;
+    std::vector<Z> x(total, Z(0));
+    for (Share s : {Share{0, 3}, Share{3, 7}}) EXPECT_EQ(zqr_dft_r7v_z2_nd_par(x.data(), &s, add_one<Z>, add_one<Z>, d, nullptr), 0);
+    EXPECT_EQ(x, std::vector<Z>(total, Z(2)));
+    for (int k = 0; k < 4; k++) {
+        const int positions = total / n[k] / n[k == 0];
+        for (Share s : {Share{0, 1}, Share{1, positions - 1}}) zqr_dft_r7v_z1_nd_par(x.data(), &s, &k, d, add_one<Z>, &d[k], nullptr);
+        EXPECT_EQ(x, std::vector<Z>(total, Z(3 + k)));
+    }
+}
+
+TEST(Moves, AnyShape)
+{
+    for (int n : {0, 1, 5, 8}) {
+        for (int m : {1, 3, 8, 16}) {
+            for (int dist : {1, 40}) {
+                const int stride = dist == 1 ? 17 : 2;
+                std::vector<C> x(800), rows(200, C(-1));
+                for (size_t i = 0; i < x.size(); i++) x[i] = C(i, 0.5f);
+                zqr_dft_r7v_gather_c_c(n, m, rows.data(), 9, x.data(), stride, dist);
+                for (int v = 0; v < m; v++) {
+                    for (int i = 0; i < 9; i++) EXPECT_EQ(rows[v * 9 + i], i < n ? x[v * dist + i * stride] : C(-1));
+                }
+                std::vector<float> y(2000, -1);
+                zqr_dft_r7v_scatter_s_c(n, m, rows.data(), 9, y.data(), 2 * stride + 1, 2 * dist);
+                EXPECT_EQ(std::count(y.begin(), y.end(), 0.5f), n * m);
+                if (n) EXPECT_EQ(y[(m - 1) * 2 * dist + (n - 1) * (2 * stride + 1)], rows[(m - 1) * 9 + n - 1].re);
+            }
+        }
+    }
+}
+
+TEST(Moves, Kinds)
+{
+    double x[40], re[12], im[12];
+    std::iota(x, x + 40, 0);
+    Z pairs[2];
+    zqr_dft_r7v_gather_d_z(2, 1, pairs, 0, x + 9, -3, 0);
+    EXPECT_TRUE(pairs[0] == Z(9, 10) && pairs[1] == Z(6, 7));
+    zqr_dft_r7v_gather_dd_dd(2, 2, re, im, 2, x, x + 20, 5, 1);
+    EXPECT_EQ((std::vector<double>{re[0], re[1], re[2], re[3], im[3]}), (std::vector<double>{0, 5, 1, 6, 26}));
+
+    const int one = 1, three = 3, zero = 0, seven = 7;
+    zqr_dft_r7v_dft_row_ddcopy_6(x, &seven, &one, 2, re);  // also a single row
+    for (int j = 0; j < 6; j++) EXPECT_EQ(re[2 * j], x[j]);
+    const C block[5] = {C(1, 2), C(3, 4), C(5, 6), C(7, 8), C(9, 10)};
+    float row[12] = {};
+    zqr_dft_r7v_dft_row_scopy_back_5(row, &seven, &one, block);
+    EXPECT_EQ(memcmp(row, block, sizeof block), 0);
+    EXPECT_EQ(row[10], 0);
+
+    C to[3] = {};
+    zqr_dft_r7v_dft_ccopy(&three, block, &one, to, &zero);
+    EXPECT_EQ(to[0], C(0));
+    const double half = 0.5;
+    zqr_dft_r7v_dft_dscal(&three, &half, x + 8, &zero);
+    EXPECT_EQ(x[8], 1);
+}
+
+} // namespace
