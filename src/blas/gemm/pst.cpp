@@ -28,15 +28,30 @@ template <class TA, class T> ZQR_INLINE Pack<T> times(Pack<T> a, Pack<T> b)
     else return {a.v * b.v};
 }
 
-// Flips the sign of imaginary parts if `on`.
-template <class T> ZQR_INLINE Pack<T> conj_if(bool on, Pack<T> a)
-{
-    if constexpr (!is_complex<T>) return a;
-    else {
-        using Bits = decltype(a.v < a.v);
-        return {(decltype(a.v))((Bits)a.v ^ (Bits)all(on ? T(0, -0.0) : T(0)).v)};
+// Packs of the scalars and signs that a loop uses, so that none is put together again in every turn.
+template <class T> struct Scalars {
+    Pack<T> alpha, beta;
+    bool read;  // C
+
+    // C = beta C + alpha s, where C is not read if beta is zero.
+    template <class Place> ZQR_INLINE void finish(Place at, T* c, Pack<T> s) const
+    {
+        Pack<T> r = s * alpha;
+        if (read) r = at.load(c) * beta + r;
+        at.store(c, r);
     }
-}
+};
+template <class T> struct Conjugation {
+    Pack<T> signs = {};
+
+    explicit Conjugation(Op op) { if constexpr (is_complex<T>) if (op == Op::conjugated) signs = all(T(0, -0.0)); }
+    ZQR_INLINE Pack<T> operator()(Pack<T> a) const
+    {
+        using Bits = decltype(a.v < a.v);
+        if constexpr (is_complex<T>) a.v = (decltype(a.v))((Bits)a.v ^ (Bits)signs.v);
+        return a;
+    }
+};
 
 template <class TA, class T> struct Product {
     Op opa, opb;
@@ -50,13 +65,7 @@ template <class TA, class T> struct Product {
     T* c;
     int ldc;
 
-    // C = beta C + alpha s, where C is not read if beta is zero.
-    template <class Place> ZQR_INLINE void finish(Place at, T* c, Pack<T> s) const
-    {
-        Pack<T> r = s * all(alpha);
-        if (!(beta == 0)) r = at.load(c) * all(beta) + r;
-        at.store(c, r);
-    }
+    ZQR_INLINE Scalars<T> scalars() const { return {all(alpha), all(beta), !(beta == 0)}; }
 
     void scale() const
     {
@@ -78,50 +87,51 @@ template <class TA, class T> struct Product {
     };
 
     // Multiplies the first steps of a block by some columns of B. `complete`: there are no other steps, and
-    // alpha and beta come last; else beta has been applied to C, and alpha goes to B.
+    // alpha and beta come last; else beta has been applied to C, and alpha goes to B. Eight steps, which only
+    // double complex numbers take at a time, add up in two halves.
     template <int steps, int columns, bool complete> ZQR_INLINE void update(Block x, int j) const
     {
-        const Product p = *this;  // out of reach of the stores to C
+        const Scalars<T> scalars = this->scalars();
+        const Conjugation<T> conjugate(opb);
+        const TA* a = x.a;
+        const int lda = x.lda, ldc = this->ldc;
+        const int to_step = opb == Op::plain ? 1 : ldb, to_column = opb == Op::plain ? ldb : 1;
+        const T* b = this->b + x.l * to_step + j * to_column;
         Pack<T> f[columns][steps];
         for (int i = 0; i < columns; i++)
             for (int q = 0; q < steps; q++) {
-                const int l = x.l + q, y = j + i;
-                const T t = p.opb == Op::plain ? p.b[l + y * p.ldb] : p.b[y + l * p.ldb];
-                const T u = p.opb == Op::conjugated ? conj(t) : t;
-                f[i][q] = all(complete ? u : p.alpha * u);
+                f[i][q] = conjugate(gather(b + i * to_column + q * to_step, 0));
+                if (!complete) f[i][q] = f[i][q] * scalars.alpha;
             }
-        T* c = x.c + j * p.ldc;
+        T* c = x.c + j * ldc;
         sweep<T>(x.rows, 0, [&](auto at) {
-            Pack<T> sum[columns], half[columns];
-            for (int i = 0; i < columns; i++) sum[i] = complete ? Pack<T>{} : at.load(c + i * p.ldc);
-            for (int q = 0; q < steps; q++) {
-                const Pack<T> aq = factors(at, x.a + q * x.lda);
-                for (int i = 0; i < columns; i++) {
-                    const Pack<T> t = times<TA>(aq, f[i][q]);
-                    if (steps < 8 || q < 4) sum[i] += t;
-                    else half[i] = q == 4 ? t : half[i] + t;
-                }
-            }
             for (int i = 0; i < columns; i++) {
-                if (steps == 8) sum[i] += half[i];
-                if (complete) p.finish(at, c + i * p.ldc, sum[i]);
-                else at.store(c + i * p.ldc, sum[i]);
+                const auto product = [&](int q) __attribute__((always_inline)) {
+                    return times<TA>(factors(at, a + q * lda), f[i][q]);
+                };
+                Pack<T> sum = complete ? product(0) + Pack<T>{} : at.load(c + i * ldc) + product(0);
+                for (int q = 1; q < (steps == 8 ? 4 : steps); q++) sum += product(q);
+                if (steps == 8) sum += product(4) + product(5) + product(6) + product(7);
+                if (complete) scalars.finish(at, c + i * ldc, sum);
+                else at.store(c + i * ldc, sum);
             }
         });
     }
 
-    template <int steps, int columns> void update_all(Block x, int j) const
+    template <int steps, int columns, bool complete> void update_all(Block x, int j) const
     {
         for (; x.steps >= steps; x.steps -= steps, x.l += steps, x.a += steps * x.lda)
-            update<steps, columns, false>(x, j);
-        if constexpr (steps > 1) update_all<steps / 2, columns>(x, j);
+            update<steps, columns, complete>(x, j);
+        if constexpr (steps > 1) update_all<steps == 8 ? 4 : steps - 1, columns, complete>(x, j);
     }
 
-    // Most steps at a time. Eight add up in two halves, which only double complex numbers ask for.
+    // Takes at most so many steps at a time.
     template <int most, bool complete> void by_rows() const
     {
-        constexpr int room = 2048, columns = 2;
-        const int height = std::min(m, room / std::min(k, 8)), depth = std::max(8, room / height & ~7);
+        // Few steps: C is what moves, in long runs. Many: a block of A stays near for all columns.
+        constexpr int room = 65536 / sizeof(TA), columns = is_complex<T> ? 2 : 4;
+        const int block = k < 8 ? room : 512;
+        const int height = std::min(m, block / std::min(k, 8)), depth = std::max(8, block / height & ~7);
         TA copy[room];
         for (int l = 0; l < k; l += depth)
             for (int i = 0; i < m; i += height) {
@@ -135,75 +145,86 @@ template <class TA, class T> struct Product {
                     x.a = copy, x.lda = x.rows;
                 }
                 int j = 0;
-                if constexpr (complete)
-                    for (; j < n; j++) k == 1 ? update<1, 1, true>(x, j) : k == 2 ? update<2, 1, true>(x, j) : update<3, 1, true>(x, j);
-                else {
-                    for (; j + columns <= n; j += columns) update_all<most, columns>(x, j);
-                    if (j < n) update_all<most, 1>(x, j);
-                }
+                for (; j + columns <= n; j += columns) update_all<most, columns, complete>(x, j);
+                for (; j < n; j++) update_all<most, 1, complete>(x, j);
             }
     }
 
     // ---- Steps in the lanes
 
-    // The address that a sum's lanes are aligned to: a column of B, or that of A which belongs to the tile's last row.
+    // The steps' lanes are aligned to one address: B's column, or the column of A for the tile's last row.
     template <int rows, int columns, bool b_plain> ZQR_INLINE void tile(int i, int j) const
     {
-        const Product p = *this;
-        const TA* a = p.a + i * p.lda;
-        const T* b = p.b + (b_plain ? j * p.ldb : j);
+        const Conjugation<TA> conjugate_a(opa);
+        const Conjugation<T> conjugate_b(opb);
+        const int lda = this->lda, ldb = this->ldb;
+        const TA* a = this->a + i * lda;
+        const T* b = this->b + (b_plain ? j * ldb : j);
         int lead = 0;
         if (b_plain && (is_complex<T> || columns == 1)) lead = peel(b);
-        else if constexpr (std::is_same_v<T, TA>) lead = peel(a + (rows - 1) * p.lda);
+        else if constexpr (std::is_same_v<T, TA>) lead = peel(a + (rows - 1) * lda);
         Pack<T> sums[columns * rows] = {};
-        sweep<T>(p.k, lead, [&](auto at) {
+        sweep<T>(k, lead, [&](auto at) {
             for (int x = 0; x < columns; x++) {
-                const Pack<T> bx = conj_if(p.opb == Op::conjugated, b_plain ? at.load(b + x * p.ldb) : at.load(b + x, p.ldb));
+                const Pack<T> bx = conjugate_b(b_plain ? at.load(b + x * ldb) : at.load(b + x, ldb));
                 for (int r = 0; r < rows; r++) {
-                    Pack<T> ar = factors(at, a + r * p.lda);
-                    if (is_complex<TA>) ar = conj_if(p.opa == Op::conjugated, ar);
+                    Pack<T> ar = factors(at, a + r * lda);
+                    if constexpr (is_complex<TA>) ar = conjugate_a(ar);
                     sums[x * rows + r] += times<TA>(ar, bx);
                 }
             }
         }, sums);
+        const Scalars<T> scalars = this->scalars();
         for (int x = 0; x < columns; x++)
-            for (int r = 0; r < rows; r++) p.finish(At<T, false>{i + r}, p.c + (j + x) * p.ldc, sums[x * rows + r]);
+            for (int r = 0; r < rows; r++) scalars.finish(At<T, false>{i + r}, c + (j + x) * ldc, sums[x * rows + r]);
     }
 
-    // Both operands transposed, real: steps add up in groups of four, in the last of an odd number of columns
-    // the other way round.
-    void grouped(int i, int j) const
+    // Both operands transposed, real: the steps add up in groups of four, for a pair of columns from the last to the
+    // first, for an odd last column from the first to the last, which doubles do in two sums.
+    template <bool pair> void groups(int i, int j) const
     {
-        const Product p = *this;
-        const TA* a = p.a + i * p.lda;
-        const T* b = p.b + j;
-        const auto at = [&](int l) __attribute__((always_inline)) { return a[l] * b[l * p.ldb]; };
-        T s = 0, other = 0;
+        const int ldb = this->ldb, k = this->k;
+        const TA* a = this->a + i * lda;
+        const T* b = this->b + j;
+        const auto at = [&](int l) __attribute__((always_inline)) {
+            const T* bl = b + l * ldb;
+            if constexpr (!pair) return all(a[l]) * load1(bl);
+            else if constexpr (sizeof(T) == 8) return all(a[l]) * load(bl);
+            else return all(a[l]) * Pack<T>{(typename Pack<T>::Vector)Doubles{load8(bl)}};
+        };
+        const auto group = [&](int l) __attribute__((always_inline)) {
+            return pair ? at(l + 3) + at(l + 2) + at(l + 1) + at(l) : at(l) + at(l + 1) + at(l + 2) + at(l + 3);
+        };
+        Pack<T> s = {}, odd = {};
         int l = 0;
-        if (j % 2 == 0 && j == p.n - 1) {
-            const auto group = [&](int l) __attribute__((always_inline)) { return at(l) + at(l + 1) + at(l + 2) + at(l + 3); };
-            if (sizeof(T) == 8)
-                for (; l + 8 <= p.k; l += 8) s += group(l), other += group(l + 4);
-            s += other;
-            for (; l + 4 <= p.k; l += 4) s += group(l);
-        } else
-            for (; l + 4 <= p.k; l += 4) s += at(l + 3) + at(l + 2) + at(l + 1) + at(l);
-        for (; l < p.k; l++) s += at(l);
-        p.finish(At<T, false>{i}, p.c + j * p.ldc, load1(&s));
+        if (!pair && sizeof(T) == 8)
+            for (; l + 8 <= k; l += 8) s += group(l), odd += group(l + 4);
+        s += odd;
+        for (; l + 4 <= k; l += 4) s += group(l);
+        for (; l < k; l++) s += at(l);
+        const At<T, false> row{i};
+        const Scalars<T> scalars = this->scalars();
+        scalars.finish(row, c + j * ldc, s);
+        if (pair) scalars.finish(row, c + (j + 1) * ldc, Pack<T>{exchange<sizeof(T) / 4>(s.v)});
     }
 
     template <int rows> void row_block(int i) const
     {
-        constexpr int columns = is_complex<T> ? 1 : 2;
+        constexpr int few = std::min(rows, 2);
         int j = 0;
-        if (opb == Op::plain) {
-            for (; j + columns <= n; j += columns) tile<rows, columns, true>(i, j);
-            if (j < n) tile<rows, 1, true>(i, j);
-        } else
-            for (; j < n; j++) {
-                if constexpr (is_complex<T>) tile<rows, 1, false>(i, j);
-                else for (int r = 0; r < rows; r++) grouped(i + r, j);
-            }
+        if constexpr (!is_complex<T>)
+            for (; j + 2 <= n; j += 2)
+                for (int r = 0; r < rows; r += few) {
+                    if (opb == Op::plain) tile<few, 2, true>(i + r, j);
+                    else for (int x = r; x < r + few; x++) groups<true>(i + x, j);
+                }
+        for (; j < n; j++) {
+            if (opb == Op::plain) tile<rows, 1, true>(i, j);
+            else if constexpr (is_complex<T>)
+                for (int r = 0; r < rows; r += few) tile<few, 1, false>(i + r, j);
+            else
+                for (int r = 0; r < rows; r++) groups<false>(i + r, j);
+        }
     }
 
     void run() const
@@ -213,11 +234,13 @@ template <class TA, class T> struct Product {
         if (opa == Op::plain || (b_conjugated && !a_conjugated)) {
             if (!(beta == 1)) scale();
             if (k <= 0) return;
-            opa == Op::plain && sizeof(T) == 16 ? by_rows<8, false>() : by_rows<4, false>();
-        } else if (k > 0 && k < 4) by_rows<4, true>();  // too few steps for lanes or groups
+            constexpr int most = sizeof(T) == 16 ? 8 : 4;
+            opa == Op::plain ? by_rows<most, false>() : by_rows<4, false>();
+        } else if (k > 0 && k < 4) by_rows<3, true>();  // too few steps for lanes or groups
         else {
             int i = 0;
-            for (; i + 2 <= m; i += 2) row_block<2>(i);
+            for (; i + 4 <= m; i += 4) row_block<4>(i);
+            if (i + 2 <= m) row_block<2>(i), i += 2;
             if (i < m) row_block<1>(i);
         }
     }

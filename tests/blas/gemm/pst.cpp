@@ -92,7 +92,7 @@ template <class TA, class T> struct Case {
 
 template <class R> void fill(std::vector<R>& v, unsigned seed)
 {
-    for (auto& t : v) t = R(int(seed = seed * 1664525 + 1013904223) >> 8) / (1 << 20);
+    for (auto& t : v) t = R(int(seed = seed * 1664525 + 1013904223)) / 999999937;
 }
 template <class R> void fill(std::vector<Cx<R>>& v, unsigned seed)
 {
