@@ -13,13 +13,6 @@ namespace {
 constexpr int in_group(double) { return 2; }
 constexpr int in_group(float) { return 1; }
 
-template <class T> Cx<T> entry(const T* table, int k)
-{
-    constexpr int size = in_group(T());
-    const T* at = table + (k - 1) / size * 2 * size + (k - 1) % size;
-    return {at[0], at[size]};
-}
-
 // ---- Tables
 
 int quarter(int n) { return (n + 3) / 4; }
@@ -53,31 +46,38 @@ template <int sign, class T> char* init(int n, const Cx<T>* base, char* memory)
 
 // ---- Recombination
 
-// x[k] holds the transform of the pairs, and becomes R0, R(m), R1, I1, R2, I2 ...
-template <class T> void recombine_forward(Cx<T>* x, int m, const T* table)
+// The values of the numbers k = i + 1 that `at` stands for.
+template <class At> ZQR_INLINE void read(At at, const double* table, Vector<double>& first, Vector<double>& second)
 {
-    x[0] = {x[0].im + x[0].re, x[0].re - x[0].im};
-    for (int k = 1; 2 * k < m; k++) {
-        const Cx<T> a = x[k], b = x[m - k], w = entry(table, k);
-        const T re = a.re - b.re, im = a.im + b.im;
-        const T p = w.im * im - w.re * re, q = w.re * im + w.im * re;
-        x[k] = {b.re + q, p - b.im};
-        x[m - k] = {a.re - q, p - a.im};
-    }
-    if (m % 2 == 0) x[m / 2].im = -x[m / 2].im;
+    const double* const t = table + 2 * at.i - at.i % 2;
+    first = Vector<double>{t[0], t[0]};
+    second = Vector<double>{t[2], t[2]};
 }
-template <class T> void recombine_inverse(const Cx<T>* x, Cx<T>* y, int m, const T* table)
+template <class At> ZQR_INLINE void read(At at, const float* table, Vector<float>& first, Vector<float>& second)
 {
+    const auto w = at.load((const Cx<float>*)table).v;
+    first = spread<0>(w);
+    second = spread<1>(w);
+}
+
+// Between the transform of the pairs and the spectrum R0, R(m), R1, I1, R2, I2 ... of m pairs. Numbers k and m - k of
+// one side make those of the other. y may be x.
+template <int sign, class T> ZQR_INLINE void recombine(const Cx<T>* x, Cx<T>* y, int m, const T* table)
+{
+    using X = Pack<Cx<T>>;
     y[0] = {x[0].im + x[0].re, x[0].re - x[0].im};
-    if (m % 2 == 0) y[m / 2] = {x[m / 2].re + x[m / 2].re, -(x[m / 2].im + x[m / 2].im)};
-    for (int k = 1; 2 * k < m; k++) {
-        const Cx<T> a = x[k], b = x[m - k], w = entry(table, k);
-        const Cx<T> sum = a + b, difference = a - b;
-        const T u = w.im * sum.im + w.re * difference.re, v = w.im * difference.re - w.re * sum.im;
-        y[k] = {sum.re + v, difference.im + u};
-        y[m - k] = {sum.re - v, u - difference.im};
-    }
+    if (m % 2 == 0) y[m / 2] = sign == forward ? conj(x[m / 2]) : conj(x[m / 2] + x[m / 2]);
+    sweep<Cx<T>>((m - 1) / 2, 0, [&](auto at) ZQR_LAMBDA {
+        Vector<T> first, second;
+        read(at, table, first, second);
+        const X a = at.load(x + 1), b = conjugate(at.load(x + m - 1, -1)), d = a - b;
+        const X w = {d.v * second + turned<sign>(d).v * first};
+        at.store(y + 1, (sign == forward ? b : a + b) + w);
+        at.store(y + m - 1, -1, conjugate((sign == forward ? a : a + b) - w));
+    });
 }
+template <class T> void recombine_forward(Cx<T>* x, int m, const T* table) { recombine<forward>(x, x, m, table); }
+template <class T> void recombine_inverse(const Cx<T>* x, Cx<T>* y, int m, const T* table) { recombine<inverse>(x, y, m, table); }
 
 } // namespace
 
