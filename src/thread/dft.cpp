@@ -106,10 +106,12 @@ KINDS(COMMIT)
     extern "C" int zqr_dft_r7v_x##type##direction##suffix(DftNode*, const void*, void*, int, void*); \
     ZQR_EXPORT_AS(zqr_dft_compute_##direction##_##type##suffix##_par, out_of_place<zqr_dft_r7v_x##type##direction##suffix>)
 
-#define COMPLEX(type)                                            \
+#define BOTH_WAYS(type)                                          \
     IN_PLACE(forward, type) OUT_OF_PLACE(forward, type, _out)    \
     IN_PLACE(backward, type) OUT_OF_PLACE(backward, type, _out)
-COMPLEX(c) COMPLEX(z)
+BOTH_WAYS(c) BOTH_WAYS(z) BOTH_WAYS(s) BOTH_WAYS(d)
+OUT_OF_PLACE(forward, sc, ) OUT_OF_PLACE(forward, sc, _out) OUT_OF_PLACE(backward, cs, ) OUT_OF_PLACE(backward, cs, _out)
+OUT_OF_PLACE(forward, dz, ) OUT_OF_PLACE(forward, dz, _out) OUT_OF_PLACE(backward, zd, ) OUT_OF_PLACE(backward, zd, _out)
 
 ZQR_ROUTE(zqr_dft_z1d_via_2d_f, zqr_dft_r7v_xz_1d_via_2d_f)
 ZQR_ROUTE(zqr_dft_z1d_via_2d_b, zqr_dft_r7v_xz_1d_via_2d_b)

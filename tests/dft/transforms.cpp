@@ -100,11 +100,11 @@ struct Data {
     std::vector<std::vector<Wide>> x, spectrum;
     long double largest = 0;
 
-    explicit Data(const Case& c)
+    explicit Data(const Case& c, bool real = false)
     {
         for (int t = 0; t < c.batch; t++) {
             std::vector<Wide> values(product(c.n));
-            for (Wide& v : values) v = {rand() % 2000 / 1024.0f - 1, rand() % 2000 / 1024.0f - 1};
+            for (Wide& v : values) v = {rand() % 2000 / 1024.0f - 1, real ? 0 : rand() % 2000 / 1024.0f - 1};
             x.push_back(values);
             spectrum.push_back(::spectrum(values, c.n));
             for (Wide v : spectrum.back()) largest = std::max(largest, std::abs(v));
@@ -117,6 +117,23 @@ std::string name(const Case& c)
     std::string text;
     for (int l : c.n) text += std::to_string(l) + " ";
     return text + "batch " + std::to_string(c.batch) + " layouts " + std::to_string(c.in) + std::to_string(c.out);
+}
+
+template <class T> DFTI_DESCRIPTOR_HANDLE descriptor(const Case& c, int domain, bool in_place, const Placed& in, const Placed& out,
+                                                     double scale, bool backward)
+{
+    DFTI_DESCRIPTOR_HANDLE h;
+    const int rank = c.n.size(), precision = sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE;
+    if (rank == 1) EXPECT_EQ(DftiCreateDescriptor(&h, precision, domain, 1, c.n[0]), 0);
+    else EXPECT_EQ(DftiCreateDescriptor(&h, precision, domain, rank, c.n.data()), 0);
+    int wrong = DftiSetValue(h, backward ? DFTI_BACKWARD_SCALE : DFTI_FORWARD_SCALE, scale);
+    wrong += DftiSetValue(h, DFTI_PLACEMENT, in_place ? DFTI_INPLACE : DFTI_NOT_INPLACE);
+    wrong += DftiSetValue(h, DFTI_THREAD_LIMIT, backward ? 4 : 0);  // the thread layer's way, where there is one
+    wrong += DftiSetValue(h, DFTI_NUMBER_OF_TRANSFORMS, c.batch);
+    wrong += DftiSetValue(h, DFTI_INPUT_STRIDES, in.strides.data()) + DftiSetValue(h, DFTI_OUTPUT_STRIDES, out.strides.data());
+    wrong += DftiSetValue(h, DFTI_INPUT_DISTANCE, in.distance) + DftiSetValue(h, DFTI_OUTPUT_DISTANCE, out.distance);
+    EXPECT_EQ(wrong, 0);
+    return h;
 }
 
 // Split data are the real parts of all elements, then the imaginary parts.
@@ -142,20 +159,9 @@ template <class T> void check_complex(const Case& c, const Data& known, bool in_
     }
     const std::vector<T> input = x;
 
-    DFTI_DESCRIPTOR_HANDLE h;
-    const int rank = c.n.size(), precision = sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE;
-    if (rank == 1) ASSERT_EQ(DftiCreateDescriptor(&h, precision, DFTI_COMPLEX, 1, c.n[0]), 0);
-    else ASSERT_EQ(DftiCreateDescriptor(&h, precision, DFTI_COMPLEX, rank, c.n.data()), 0);
-    ASSERT_EQ(DftiSetValue(h, backward ? DFTI_BACKWARD_SCALE : DFTI_FORWARD_SCALE, (double)scale), 0);
-    ASSERT_EQ(DftiSetValue(h, DFTI_PLACEMENT, in_place ? DFTI_INPLACE : DFTI_NOT_INPLACE), 0);
+    DFTI_DESCRIPTOR_HANDLE h = descriptor<T>(c, DFTI_COMPLEX, in_place, in, out, scale, backward);
     ASSERT_EQ(DftiSetValue(h, DFTI_COMPLEX_STORAGE, split ? DFTI_REAL_REAL : DFTI_COMPLEX_COMPLEX), 0);
     ASSERT_EQ(DftiSetValue(h, DFTI_ORDERING, c.ordering), 0);
-    ASSERT_EQ(DftiSetValue(h, DFTI_THREAD_LIMIT, backward ? 4 : 0), 0);  // the thread layer's way, where there is one
-    ASSERT_EQ(DftiSetValue(h, DFTI_NUMBER_OF_TRANSFORMS, c.batch), 0);
-    ASSERT_EQ(DftiSetValue(h, DFTI_INPUT_STRIDES, in.strides.data()), 0);
-    ASSERT_EQ(DftiSetValue(h, DFTI_OUTPUT_STRIDES, out.strides.data()), 0);
-    ASSERT_EQ(DftiSetValue(h, DFTI_INPUT_DISTANCE, in.distance), 0);
-    ASSERT_EQ(DftiSetValue(h, DFTI_OUTPUT_DISTANCE, out.distance), 0);
     ASSERT_EQ(DftiCommitDescriptor(h), 0);
     void* data[4] = {x.data(), split ? x.data() + size : y.data(), y.data(), y.data() + size};
     const auto compute = backward ? DftiComputeBackward : DftiComputeForward;
@@ -169,6 +175,116 @@ template <class T> void check_complex(const Case& c, const Data& known, bool in_
     }
     EXPECT_EQ(wrong, 0);
     if (!in_place) EXPECT_EQ(x, input);
+}
+
+// ---- Real data
+
+// Numbers and their places in an array of T.
+using Values = std::vector<std::pair<int, long double>>;
+
+// The places of a line's packed spectrum: real and imaginary part of frequency k, or -1 where the order has none.
+struct Order {
+    int format, n;
+
+    int length() const { return format == DFTI_CCS_FORMAT ? n / 2 * 2 + 2 : n; }
+    std::pair<int, int> operator()(int k) const
+    {
+        if (format == DFTI_CCS_FORMAT) return {2 * k, 2 * k + 1};
+        if (k == 0) return {0, -1};
+        if (2 * k == n) return {format == DFTI_PACK_FORMAT ? n - 1 : 1, -1};
+        const int shift = format == DFTI_PERM_FORMAT && n % 2 == 0;
+        return {2 * k - 1 + shift, 2 * k + shift};
+    }
+};
+
+// The spectra of real data: complex, or packed in one or two dimensions.
+Values spectra(const Case& c, const Data& known, int format, const Lengths& kept, const Placed& place)
+{
+    Values v;
+    const int n = c.n.back(), half = n / 2 + 1;
+    for (int t = 0; t < c.batch; t++) {
+        const auto& f = known.spectrum[t];
+        if (format == DFTI_CCE_FORMAT) {
+            for (int i = 0; i < product(kept); i++) {
+                const Wide value = f[i / half * n + i % half];
+                v.push_back({2 * place(kept, i, t), value.real()});
+                v.push_back({2 * place(kept, i, t) + 1, value.imag()});
+            }
+            continue;
+        }
+        const Order row{format, n}, column{format, c.n[0]};
+        const auto add = [&](int r, int at, long double value) {
+            if (at >= 0 && r >= 0) v.push_back({place(kept, r * kept.back() + at, t), value});
+        };
+        if (c.n.size() == 1) {
+            for (int k = 0; k < half; k++) add(0, row(k).first, f[k].real()), add(0, row(k).second, f[k].imag());
+            continue;
+        }
+        for (int k = 0; k < half; k++) {
+            const bool real = k == 0 || 2 * k == n;
+            for (int r = 0; r < (real ? c.n[0] / 2 + 1 : c.n[0]); r++) {
+                const Wide value = f[r * n + k];
+                if (real) add(column(r).first, row(k).first, value.real()), add(column(r).second, row(k).first, value.imag());
+                else add(r, row(k).first, value.real()), add(r, row(k).second, value.imag());
+            }
+            for (int r = 0; real && r < c.n[0]; r++) add(r, row(k).second, 0);
+        }
+    }
+    return v;
+}
+
+template <class T> void check_real(const Case& c, const Data& known, bool in_place, int format, bool backward)
+{
+    SCOPED_TRACE(name(c) + (sizeof(T) == 8 ? " double" : " single") + (in_place ? " in place" : "") + " format " +
+                 std::to_string(format) + (backward ? " backward" : " forward"));
+    const bool packed = format != DFTI_CCE_FORMAT;
+    Lengths kept = c.n;
+    kept.back() = packed ? Order{format, c.n.back()}.length() : c.n.back() / 2 + 1;
+    if (packed && c.n.size() == 2) kept[0] = Order{format, c.n[0]}.length();
+    const Placed spectrum(kept, c.batch, backward ? c.in : c.out);
+    Placed real(c.n, c.batch, backward ? c.out : c.in);
+    if (in_place) {  // complex numbers where the reals are
+        real = spectrum;
+        if (!packed) {
+            for (int& s : real.strides) s *= 2;
+            if (c.in != interleaved) real.strides.back() /= 2;
+            real.distance *= 2;
+        }
+    }
+
+    Values reals, frequencies = spectra(c, known, format, kept, spectrum);
+    for (int t = 0; t < c.batch; t++) {
+        for (int i = 0; i < product(c.n); i++) reals.push_back({real(c.n, i, t), known.x[t][i].real()});
+    }
+    int size = 0;
+    for (const Values* v : {&reals, &frequencies}) {
+        for (auto [at, value] : *v) size = std::max(size, at + 2);
+    }
+    const T untouched = 77;
+    const double scale = 0.75 / (backward ? product(c.n) : 1);
+    std::vector<T> x(size, untouched), y(size, untouched);
+    for (auto [at, value] : backward ? frequencies : reals) x[at] = value;
+    const std::vector<T> input = x;
+
+    const Placed &in = backward ? spectrum : real, &out = backward ? real : spectrum;
+    DFTI_DESCRIPTOR_HANDLE h = descriptor<T>(c, DFTI_REAL, in_place, in, out, scale, backward);
+    ASSERT_EQ(DftiSetValue(h, DFTI_CONJUGATE_EVEN_STORAGE, packed ? DFTI_COMPLEX_REAL : DFTI_COMPLEX_COMPLEX), 0);
+    ASSERT_EQ(DftiSetValue(h, DFTI_PACKED_FORMAT, format), 0);
+    ASSERT_EQ(DftiCommitDescriptor(h), 0);
+    ASSERT_EQ((backward ? DftiComputeBackward : DftiComputeForward)(h, x.data(), y.data()), 0);
+    EXPECT_EQ(DftiFreeDescriptor(&h), 0);
+
+    const long double tolerance = (backward ? 1 : known.largest) * (sizeof(T) == 8 ? 2e-15L : 1e-6L) * std::log2(product(c.n) + 1);
+    std::vector<T>& result = in_place ? x : y;
+    int wrong = 0;
+    for (auto [at, value] : backward ? reals : frequencies) {
+        wrong += !(std::abs(result[at] - 0.75L * value) <= tolerance);
+        result[at] = untouched;
+    }
+    EXPECT_EQ(wrong, 0);
+    if (in_place) return;
+    EXPECT_EQ(x, input);
+    EXPECT_EQ(y, std::vector<T>(size, untouched));
 }
 
 const Case cases[] = {
@@ -196,6 +312,26 @@ TEST(Transforms, Complex)
                     if (split && c.n.size() > 1) continue;
                     check_complex<double>(c, known, in_place, split, backward);
                     check_complex<float>(c, known, in_place, split, backward);
+                }
+            }
+        }
+    }
+}
+
+TEST(Transforms, Real)
+{
+    for (const Case& c : cases) {
+        if (c.ordering != DFTI_ORDERED) continue;
+        const Data known(c, true);
+        for (int format : {DFTI_CCE_FORMAT, DFTI_CCS_FORMAT, DFTI_PACK_FORMAT, DFTI_PERM_FORMAT}) {
+            if (format != DFTI_CCE_FORMAT && (c.n.size() > 2 || (c.n.size() == 2 && c.n[0] == 1))) continue;
+            for (bool in_place : {false, true}) {
+                if (in_place && c.in != c.out) continue;
+                // Complex numbers have no room between the reals of several dimensions.
+                if (in_place && format == DFTI_CCE_FORMAT && c.in == interleaved && c.n.size() > 1) continue;
+                for (bool backward : {false, true}) {
+                    check_real<double>(c, known, in_place, format, backward);
+                    check_real<float>(c, known, in_place, format, backward);
                 }
             }
         }

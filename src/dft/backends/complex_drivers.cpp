@@ -47,9 +47,9 @@ template <class T, bool backward, bool in_place> int transform(DftNode* node, co
     DftNode* record = node;
     for (int d = 0; d < node->work_rank; d++, record = record->next_dimension) {
         const int n = record->length, stride = record->in_stride;
-        levels.add({n, stride, n, in_place ? stride : record->out_stride, kernel(record), record});
+        levels.add({{n, stride}, {n, in_place ? stride : record->out_stride}, kernel(record), record});
     }
-    if (count > 1) levels.add_batch({count, node->input_distance, count, out_dist});
+    if (count > 1) levels.add_batch({{count, node->input_distance}, {count, out_dist}});
     return levels.run((const Cx<T>*)in, (Cx<T>*)out);
 }
 
@@ -65,8 +65,8 @@ template <class T> int plane_out(const Cx<T>* in, Cx<T>* out, const int* in_stri
 {
     const int n0 = node->length, n1 = node->next_dimension->length;
     Levels<Cx<T>, Cx<T>> levels(work);
-    levels.add({n0, *in_stride0, n0, *out_stride0, kernel0, node});
-    levels.add({n1, *in_stride1, n1, *out_stride1, kernel1, node->next_dimension});
+    levels.add({{n0, *in_stride0}, {n0, *out_stride0}, kernel0, node});
+    levels.add({{n1, *in_stride1}, {n1, *out_stride1}, kernel1, node->next_dimension});
     return levels.run(in, out);
 }
 

@@ -68,19 +68,21 @@ int run_lines(Lines<const In> from, Lines<Out> to, int count, DimensionKernel ke
 }
 
 // One loop over strided data: a dimension with its kernel, or a batch without one. The lengths of the two sides differ
-// in the real dimension of a real transform.
+// in the first dimension of a real transform.
 struct Level {
-    int in_length, in_stride, out_length, out_stride;
+    struct Side {
+        int length, stride;
+    } in, out;
     DimensionKernel kernel = nullptr;
     DftNode* record = nullptr;
 };
 
 // A transform along several levels, the innermost first. All inner levels of one position are finished before the next
-// one is begun: their data are still in the cache. The first dimension reads the input and writes the output, the others
-// work in the output. Only a batch may lie inside the first dimension.
+// one is begun: their data are still in the cache. The innermost kernel reads the input and writes the output, the others
+// work in the output.
 template <class In, class Out> class Levels {
     Level level[8] = {};
-    int levels = 0;
+    int levels = 0, first = 0;
     void* work;
 
 public:
@@ -91,47 +93,51 @@ public:
     void add_batch(const Level& batch)
     {
         int at = levels++;
-        for (; at && abs(level[at - 1].out_stride) > abs(batch.out_stride); at--) level[at] = level[at - 1];
+        for (; at && abs(level[at - 1].out.stride) > abs(batch.out.stride); at--) level[at] = level[at - 1];
         level[at] = batch;
     }
 
-    int run(const In* in, Out* out) { return run(levels - 1, in, out); }
+    int run(const In* in, Out* out)
+    {
+        while (!level[first].kernel) first++;
+        return run(levels - 1, in, out);
+    }
 
 private:
     int run(int top, const In* in, Out* out)
     {
-        static constexpr Level nothing = {1, 0, 1, 0};
         const Level& outer = level[top];
-        const Level& inner = top ? level[top - 1] : nothing;
-        if (top <= 1 && !inner.kernel) return first(outer, inner, in, out);
+        if (top == first) return along<In, &Level::in>(outer, top, in, out);
         int status = 0;
-        if (top == 1) status = first(inner, outer, in, out);
-        else for (int i = 0; i < outer.in_length && !status; i++) {
-            status = run(top - 1, in + i * outer.in_stride, out + i * outer.out_stride);
+        if (top == 1) status = lines<In, &Level::in>(level[0], outer, outer.in.length, in, out);
+        else for (int i = 0; i < outer.in.length && !status; i++) {
+            status = run(top - 1, in + i * outer.in.stride, out + i * outer.out.stride);
         }
-        return status || !outer.kernel ? status : along(outer, top, out);
+        return status || !outer.kernel ? status : along<Out, &Level::out>(outer, top, out, out);
     }
 
-    int first(const Level& l, const Level& across, const In* in, Out* out)
-    {
-        return run_lines<In, Out>({in, l.in_length, l.in_stride, across.in_stride},
-                                  {out, l.out_length, l.out_stride, across.out_stride}, across.in_length, l.kernel, l.record, work);
-    }
-
-    // Transforms along one level in place, for every index of the levels below `inner`.
-    int along(const Level& l, int inner, Out* data)
+    // Transforms along one level for every index of the levels below `inner`.
+    template <class From, Level::Side Level::*side> int along(const Level& l, int inner, const From* from, Out* to)
     {
         // Levels that follow each other densely count as one.
-        int dense = 1, count = level[0].out_length;
-        while (dense < inner && level[dense].out_stride == count * level[0].out_stride) count *= level[dense++].out_length;
-        if (dense == inner) {
-            const Lines<Out> lines = {data, l.out_length, l.out_stride, level[0].out_stride};
-            return run_lines<Out, Out>({data, lines.n, lines.stride, lines.dist}, lines, count, l.kernel, l.record, work);
-        }
+        int dense = 0, count = 1;
+        const auto follows = [&](const Level& next) {
+            return (next.*side).stride == count * (level[0].*side).stride && next.out.stride == count * level[0].out.stride;
+        };
+        while (dense < inner && follows(level[dense])) count *= (level[dense++].*side).length;
+        if (dense == inner) return lines<From, side>(l, level[0], count, from, to);
         const Level& outer = level[inner - 1];
         int status = 0;
-        for (int i = 0; i < outer.out_length && !status; i++) status = along(l, inner - 1, data + i * outer.out_stride);
+        for (int i = 0; i < (outer.*side).length && !status; i++) {
+            status = along<From, side>(l, inner - 1, from + i * (outer.*side).stride, to + i * outer.out.stride);
+        }
         return status;
+    }
+
+    template <class From, Level::Side Level::*side> int lines(const Level& l, const Level& across, int count, const From* from, Out* to)
+    {
+        return run_lines<From, Out>({from, (l.*side).length, (l.*side).stride, (across.*side).stride},
+                                    {to, l.out.length, l.out.stride, across.out.stride}, count, l.kernel, l.record, work);
     }
 };
 

@@ -1,4 +1,4 @@
-// What the main backend's commit installs in a node.
+// What the main backend's commit installs in a node, by its precision, domain, placement and storage.
 #pragma once
 
 #include "dft/dfti/node.h"
@@ -7,9 +7,7 @@ extern "C" int zqr_dft_r7v_determine_nioargs(const zqr::DftNode*);
 
 namespace zqr {
 
-// By the node's precision, domain and placement.
-ComputeEntry main_compute_entry(const DftNode*, bool md, bool backward);
-
-void* main_plane_pass(bool wide, bool out_of_place);
+void install_compute_entries(DftNode*, bool md);
+void install_plane_passes(DftNode*);
 
 } // namespace zqr

@@ -112,6 +112,51 @@ template <bool wide> int plan_complex(DftNode* d, DftNode* head)
     return make_ordered_plan<wide>(d, head);
 }
 
+// ---- One dimension of a real transform
+
+#define PAIR(order, precision) {zqr_dft_r7v_rvosDFTFwd_RTo##order##_##precision, zqr_dft_r7v_rvosDFTInv_##order##ToR_##precision}
+constexpr RealPrimitive real_primitives[2][3][2] = {  // [double][packed format][backward]
+    {PAIR(CCS, 32f), PAIR(Pack, 32f), PAIR(Perm, 32f)},
+    {PAIR(CCS, 64f), PAIR(Pack, 64f), PAIR(Perm, 64f)},
+};
+
+// A later dimension has complex lines, and in packed storage a few real ones.
+template <bool wide> int plan_complex_for_real(DftNode** dimension, DftNode* head)
+{
+    DftNode* d = *dimension;
+    if (wide) set_kernels(d, double_complex, zqr_dft_r7v_xrvos_fwd_64fc, zqr_dft_r7v_xrvos_inv_64fc);
+    else set_kernels(d, single_complex, zqr_dft_r7v_xrvos_fwd_32fc, zqr_dft_r7v_xrvos_inv_32fc);
+    const int status = make_plan<ordered_plan, wide>(d);
+    head->work_size = std::max(head->work_size, d->dimension_work_size);
+    return status;
+}
+
+template <bool wide> int plan_real(DftNode* d, DftNode* head)
+{
+    const bool complex_spectrum = head->conjugate_even_storage == DFTI_COMPLEX_COMPLEX;
+    if (!complex_spectrum && head->work_rank >= 3) return DFTI_UNIMPLEMENTED;
+    d->kernel_kind = 1;
+    if (d != head) {
+        const int status = plan_complex_for_real<wide>(&d, head);
+        if (status || complex_spectrum) return status;
+    }
+
+    const int order = complex_spectrum ? 0 : head->packed_format - DFTI_CCS_FORMAT;
+    if (order > 2) return DFTI_UNIMPLEMENTED;
+    std::copy_n(real_primitives[wide][order], 2, d->real_primitives[wide]);
+    if (wide) set_kernels(d, double_real, zqr_dft_r7v_xrvos_fwd_rtocomplex_64f, zqr_dft_r7v_xrvos_inv_complextor_64f);
+    else set_kernels(d, single_real, zqr_dft_r7v_xrvos_fwd_rtocomplex_32f, zqr_dft_r7v_xrvos_inv_complextor_32f);
+    return make_plan<real_plan, wide>(d);
+}
+
+// In place, complex numbers lie where the reals do only if one side has twice the strides of the other.
+bool fits_in_place(const DftNode* head)
+{
+    const auto doubled = [](unsigned a, unsigned b) { return a == 2 * b || b == 2 * a; };
+    return doubled(head->input_offset, head->output_offset) &&
+           std::all_of(head->lengths.begin() + 1, head->lengths.end(), [=](Dimension d) { return doubled(d.in_stride, d.out_stride); });
+}
+
 // ---- Threads
 
 int services_threads(const DftNode* head) { return head->thread_services->group_threads ? head->thread_services->group_threads() : 1; }
@@ -174,23 +219,25 @@ void copy_configuration(DftNode* d, const DftNode* head, int index)
 
 template <int domain, bool wide, bool md> int plan_node(DftNode* head)
 {
-    if (domain == DFTI_REAL) return DFTI_UNIMPLEMENTED;
+    constexpr bool real = domain == DFTI_REAL;
+    if (real && head->placement == DFTI_INPLACE && head->conjugate_even_storage == DFTI_COMPLEX_COMPLEX && !fits_in_place(head)) {
+        return DFTI_INCONSISTENT_CONFIGURATION;
+    }
     settle_threads<domain, wide, md>(head, head->commit_token);
-    if (md && head->work_rank == 2) head->plane_passes[0] = main_plane_pass(wide, head->placement == DFTI_NOT_INPLACE);
+    install_plane_passes(head);
 
-    // A single transform on several threads is planned by the thread layer.
+    // A single complex line on several threads is planned by the thread layer.
     const bool line = !md || head->work_rank == 1;
-    if (!line || head->number_of_transforms > 1 || head->thread_count == 1) {
+    if (real || !line || head->number_of_transforms > 1 || head->thread_count == 1) {
         DftNode* d = head;
         for (int k = 0; k < head->work_rank; k++, d = d->next_dimension) {
             copy_configuration(d, head, k);
-            if (const int status = plan_complex<wide>(d, head)) return status;
+            if (const int status = real ? plan_real<wide>(d, head) : plan_complex<wide>(d, head)) return status;
             d->commit_status = DFTI_COMMITTED;
             head->work_size = std::max(head->work_size, d->dimension_work_size);
         }
     }
-    head->compute_forward = main_compute_entry(head, md && !line, false);
-    head->compute_backward = main_compute_entry(head, md && !line, true);
+    install_compute_entries(head, md && !line);
     head->nioargs = zqr_dft_r7v_determine_nioargs(head);
     head->commit_status = DFTI_COMMITTED;
     return 0;
@@ -219,6 +266,7 @@ EXPORT(rvo_init_d_c2c, make_ordered_plan<true>) EXPORT(rvo_init_s_c2c, make_orde
 EXPORT(rvo_init_d_r2c, make_plan<ordered_plan, true>) EXPORT(rvo_init_s_r2c, make_plan<ordered_plan, false>)
 EXPORT(rvo_init_d_ri2ri, make_plan<split_plan, true>) EXPORT(rvo_init_s_ri2ri, make_plan<split_plan, false>)
 EXPORT(z_rvo_real_init, make_plan<real_plan, true>) EXPORT(c_rvo_real_init, make_plan<real_plan, false>)
+EXPORT(complex_for_real_dft_d, plan_complex_for_real<true>) EXPORT(complex_for_real_dft_c, plan_complex_for_real<false>)
 EXPORT(set_codelet_cf, set_short_kernel<false>) EXPORT(set_codelet_cb, set_short_kernel<true>)
 
 // Whether a plan of the signal-processing layer can apply the node's scales, and with which flag.

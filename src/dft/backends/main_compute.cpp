@@ -9,6 +9,13 @@ extern "C" {
     int zqr_dft_compute_##direction##_##t##_par(zqr::DftNode**, void* data, void* work);                          \
     int zqr_dft_compute_##direction##_##t##_out_par(zqr::DftNode**, const void* in, void* out, void* work);
 ZQR_DRIVERS(c, forward) ZQR_DRIVERS(c, backward) ZQR_DRIVERS(z, forward) ZQR_DRIVERS(z, backward)
+ZQR_DRIVERS(s, forward) ZQR_DRIVERS(s, backward) ZQR_DRIVERS(d, forward) ZQR_DRIVERS(d, backward)
+#define ZQR_COMPLEX_SPECTRUM(t, direction)                                                                        \
+    int zqr_dft_r7v_x##t##direction(zqr::DftNode*, const void* in, void* out, int count, void* work);             \
+    int zqr_dft_r7v_x##t##direction##_out(zqr::DftNode*, const void* in, void* out, int count, void* work);       \
+    int zqr_dft_compute_##direction##_##t##_par(zqr::DftNode**, const void* in, void* out, void* work);           \
+    int zqr_dft_compute_##direction##_##t##_out_par(zqr::DftNode**, const void* in, void* out, void* work);
+ZQR_COMPLEX_SPECTRUM(sc, forward) ZQR_COMPLEX_SPECTRUM(cs, backward) ZQR_COMPLEX_SPECTRUM(dz, forward) ZQR_COMPLEX_SPECTRUM(zd, backward)
 #define ZQR_PLANES(t)                                                                                              \
     int zqr_dft_r7v_x##t##dft2d(void* data, const int*, const int*, zqr::DimensionKernel, zqr::DimensionKernel, zqr::DftNode*, void*); \
     int zqr_dft_r7v_x##t##dft2d_out(const void* in, void* out, const int*, const int*, const int*, const int*,     \
@@ -72,26 +79,82 @@ int compute_complex(DftNode* node, void* a1, void* a2, void* a3, void* a4)
     return out_of_place ? run.threaded_out(&node, in, out, work) : run.threaded(&node, in, work);
 }
 
-template <class T> constexpr ComputeEntry complex_entries[2][2][2] = {  // [md][out of place][backward]
-    {{compute_complex<T, false, false, false>, compute_complex<T, true, false, false>},
-     {compute_complex<T, false, false, true>, compute_complex<T, true, false, true>}},
-    {{compute_complex<T, false, true, false>, compute_complex<T, true, true, false>},
-     {compute_complex<T, false, true, true>, compute_complex<T, true, true, true>}},
+// ---- Real transforms
+
+struct ComplexSpectrumDrivers {
+    decltype(&zqr_dft_r7v_xdzforward) here, here_out;
+    decltype(&zqr_dft_compute_forward_dz_par) threaded, threaded_out;
 };
+#define COMPLEX_SPECTRUM(t, direction)                                         \
+    {zqr_dft_r7v_x##t##direction, zqr_dft_r7v_x##t##direction##_out,           \
+     zqr_dft_compute_##direction##_##t##_par, zqr_dft_compute_##direction##_##t##_out_par}
+constexpr ComplexSpectrumDrivers complex_spectrum_drivers[2][2] = {
+    {COMPLEX_SPECTRUM(sc, forward), COMPLEX_SPECTRUM(cs, backward)}, {COMPLEX_SPECTRUM(dz, forward), COMPLEX_SPECTRUM(zd, backward)}};
+constexpr Drivers packed_drivers[2][2] = {{DRIVERS(s, forward), DRIVERS(s, backward)}, {DRIVERS(d, forward), DRIVERS(d, backward)}};
+
+template <class T, bool backward, bool out_of_place> int compute_real(DftNode* node, void* a1, void* a2, void*, void*)
+{
+    constexpr bool wide = sizeof(T) == 8;
+    Scratch memory;
+    void* work = nullptr;
+    if (node->work_size && !(work = memory.get(node->work_size))) return DFTI_MEMORY_ERROR;
+
+    // Offsets count complex numbers on the complex side, if there is one.
+    const bool packed = node->conjugate_even_storage == DFTI_COMPLEX_REAL;
+    void* in = (T*)a1 + node->input_offset * (backward && !packed ? 2 : 1);
+    void* out = packed && !out_of_place ? in : (T*)(out_of_place ? a2 : a1) + node->output_offset * (backward || packed ? 1 : 2);
+
+    if (node->flags & direct_call && (out_of_place || in == out)) {
+        return node->kernels[wide ? double_real : single_real][backward](in, out, node, work);
+    }
+    const int count = node->number_of_transforms;
+    const bool threaded = node->thread_count != 1;
+    if (packed) {
+        constexpr Drivers run = packed_drivers[wide][backward];
+        if (threaded) return out_of_place ? run.threaded_out(&node, in, out, work) : run.threaded(&node, in, work);
+        return out_of_place ? run.here_out(node, in, out, count, work) : run.here(node, in, count, work);
+    }
+    constexpr ComplexSpectrumDrivers run = complex_spectrum_drivers[wide][backward];
+    if (threaded) return (out_of_place ? run.threaded_out : run.threaded)(&node, in, out, work);
+    return (out_of_place ? run.here_out : run.here)(node, in, out, count, work);
+}
+
+// ---- Choice
+
+template <class T, bool md, bool backward> ComputeEntry entry(const DftNode* node)
+{
+    const bool out_of_place = node->placement == DFTI_NOT_INPLACE;
+    if (node->forward_domain == DFTI_REAL) return out_of_place ? compute_real<T, backward, true> : compute_real<T, backward, false>;
+    return out_of_place ? compute_complex<T, backward, md, true> : compute_complex<T, backward, md, false>;
+}
+
+template <class T> void install(DftNode* node, bool md)
+{
+    node->compute_forward = md ? entry<T, true, false>(node) : entry<T, false, false>(node);
+    node->compute_backward = md ? entry<T, true, true>(node) : entry<T, false, true>(node);
+}
 
 } // namespace
 
-ComputeEntry main_compute_entry(const DftNode* node, bool md, bool backward)
+void install_compute_entries(DftNode* node, bool md)
 {
-    const bool out_of_place = node->placement == DFTI_NOT_INPLACE;
-    return (node->precision == DFTI_DOUBLE ? complex_entries<double> : complex_entries<float>)[md][out_of_place][backward];
+    node->precision == DFTI_DOUBLE ? install<double>(node, md) : install<float>(node, md);
 }
 
-void* main_plane_pass(bool wide, bool out_of_place)
+void install_plane_passes(DftNode* node)
 {
-    if (out_of_place) return wide ? (void*)zqr_dft_r7v_xzdft2d_out : (void*)zqr_dft_r7v_xcdft2d_out;
-    return wide ? (void*)zqr_dft_r7v_xzdft2d : (void*)zqr_dft_r7v_xcdft2d;
+    if (node->work_rank != 2 || node->forward_domain == DFTI_REAL) return;
+    const bool wide = node->precision == DFTI_DOUBLE;
+    if (node->placement == DFTI_NOT_INPLACE) node->plane_passes[0] = wide ? (void*)zqr_dft_r7v_xzdft2d_out : (void*)zqr_dft_r7v_xcdft2d_out;
+    else node->plane_passes[0] = wide ? (void*)zqr_dft_r7v_xzdft2d : (void*)zqr_dft_r7v_xcdft2d;
 }
+
+#define REAL_ENTRIES(p, T, rank)                                                                      \
+    ZQR_EXPORT_AS(zqr_dft_r7v_compute_fwd_##p##_r2c_##rank##_i, compute_real<T, false, false>)        \
+    ZQR_EXPORT_AS(zqr_dft_r7v_compute_bwd_##p##_r2c_##rank##_i, compute_real<T, true, false>)         \
+    ZQR_EXPORT_AS(zqr_dft_r7v_compute_fwd_##p##_r2c_##rank##_o, compute_real<T, false, true>)         \
+    ZQR_EXPORT_AS(zqr_dft_r7v_compute_bwd_##p##_r2c_##rank##_o, compute_real<T, true, true>)
+REAL_ENTRIES(s, float, 1d) REAL_ENTRIES(s, float, md) REAL_ENTRIES(d, double, 1d) REAL_ENTRIES(d, double, md)
 
 #define ENTRIES(p, T, rank, md)                                                                       \
     ZQR_EXPORT_AS(zqr_dft_r7v_compute_fwd_##p##_c2c_##rank##_i, compute_complex<T, false, md, false>) \

@@ -48,18 +48,13 @@ template <int n, bool backward> int short_kernel(void* in, void* out, DftNode* d
 
 // ---- Real data
 
-bool spectrum_is_complex(const DftNode* d)
-{
-    return d->conjugate_even_storage == DFTI_COMPLEX_COMPLEX || d->packed_format == DFTI_CCS_FORMAT;
-}
-
 template <class T> int real_forward(void* in, void* out, DftNode* d, void* work)
 {
     constexpr bool wide = sizeof(T) == 8;
     const int status = d->real_primitives[wide][false](in, out, d->*plan_kinds[real_plan][wide].slot, work);
     const T scale = commit_scale<T, false>(d);
     // The imaginary part of the last value of an even length is 0.
-    if (scale != 1) scale_reals((T*)out, d->length + spectrum_is_complex(d), scale);
+    if (scale != 1) scale_reals((T*)out, d->length + is_ccs(d), scale);
     return zqr_dft_r7v_transfer_rvo_zqr_error(status);
 }
 
@@ -69,8 +64,7 @@ template <class T, auto from_perm> int real_backward(void* in, void* out, DftNod
     const void* plan = d->*plan_kinds[real_plan][wide].slot;
     T* x = (T*)out;
     int status;
-    // The passes over several dimensions hand the first one its spectrum in Perm order.
-    if (d->work_rank >= 2 && d->placement == DFTI_NOT_INPLACE && spectrum_is_complex(d)) {
+    if (reads_perm(d)) {
         status = from_perm(in, out, plan, work);
     } else {
         status = d->real_primitives[wide][true](in, out, plan, work);

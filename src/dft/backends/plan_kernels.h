@@ -29,4 +29,16 @@ template <class T, bool backward> T commit_scale(const DftNode* d)
     else return backward ? d->commit_backward_scale_f : d->commit_forward_scale_f;
 }
 
+// The spectrum of a real line is complex, or packed into reals in one of three orders. CCS is the complex one, with the
+// zero imaginary parts.
+inline bool is_ccs(const DftNode* d)
+{
+    return d->conjugate_even_storage == DFTI_COMPLEX_COMPLEX || d->packed_format == DFTI_CCS_FORMAT;
+}
+inline int half_length(const DftNode* d) { return d->length / 2 + 1; }
+inline int spectrum_length(const DftNode* d) { return is_ccs(d) ? 2 * half_length(d) : d->length; }
+
+// Whether the backward kernels read Perm order instead: its lines are no longer than the results.
+inline bool reads_perm(const DftNode* d) { return d->work_rank >= 2 && d->placement == DFTI_NOT_INPLACE && is_ccs(d); }
+
 } // namespace zqr

@@ -15,14 +15,10 @@ ZQR_PLAN(, C_64f) ZQR_PLAN(, C_32f) ZQR_PLAN(, R_64f) ZQR_PLAN(, R_32f)
 #define ZQR_TRANSFORM(name) int zqr_dft_r7v_rvosDFT##name(const void* from, void* to, const void* plan, void* work);
 ZQR_TRANSFORM(Fwd_CToC_64fc) ZQR_TRANSFORM(Inv_CToC_64fc) ZQR_TRANSFORM(OutOrdFwd_CToC_64fc) ZQR_TRANSFORM(OutOrdInv_CToC_64fc)
 ZQR_TRANSFORM(Fwd_CToC_32fc) ZQR_TRANSFORM(Inv_CToC_32fc) ZQR_TRANSFORM(OutOrdFwd_CToC_32fc) ZQR_TRANSFORM(OutOrdInv_CToC_32fc)
-#undef ZQR_TRANSFORM
-
-// Weak, as the real transforms are a part of their own: null without them.
-#define ZQR_TRANSFORM(name) \
-    int zqr_dft_r7v_rvosDFT##name(const void* from, void* to, const void* plan, void* work) __attribute__((weak));
 ZQR_TRANSFORM(Fwd_RToCCS_64f) ZQR_TRANSFORM(Fwd_RToPack_64f) ZQR_TRANSFORM(Fwd_RToPerm_64f)
 ZQR_TRANSFORM(Fwd_RToCCS_32f) ZQR_TRANSFORM(Fwd_RToPack_32f) ZQR_TRANSFORM(Fwd_RToPerm_32f)
-ZQR_TRANSFORM(Inv_CCSToR_64f) ZQR_TRANSFORM(Inv_PermToR_64f) ZQR_TRANSFORM(Inv_CCSToR_32f) ZQR_TRANSFORM(Inv_PermToR_32f)
+ZQR_TRANSFORM(Inv_CCSToR_64f) ZQR_TRANSFORM(Inv_PackToR_64f) ZQR_TRANSFORM(Inv_PermToR_64f)
+ZQR_TRANSFORM(Inv_CCSToR_32f) ZQR_TRANSFORM(Inv_PackToR_32f) ZQR_TRANSFORM(Inv_PermToR_32f)
 #undef ZQR_TRANSFORM
 
 #define ZQR_TRANSFORM(name, T)                                                                             \

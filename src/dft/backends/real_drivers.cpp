@@ -1,0 +1,258 @@
+// Real transforms over a batch: of any rank with complex spectra, of one or two dimensions with packed ones.
+#include "dft/backends/lines.h"
+#include "dft/backends/plan_kernels.h"
+
+namespace zqr {
+namespace {
+
+template <class T> constexpr KernelKind real_kind = sizeof(T) == 8 ? double_real : single_real;
+template <class T> constexpr KernelKind complex_kind = sizeof(T) == 8 ? double_complex : single_complex;
+
+// ---- Complex spectra: the first dimension keeps only n / 2 + 1 values
+
+// How one side of a transform lies in memory, in elements of its own.
+struct Side {
+    int stride[7], dist;
+
+    template <int DftNode::*strides, int DftNode::*distance> static Side of(const DftNode* node)
+    {
+        Side s = {{}, node->*distance};
+        int k = 0;
+        for (const DftNode* d = node; d; d = d->next_dimension) s.stride[k++] = d->*strides;
+        return s;
+    }
+    static Side input(const DftNode* node) { return of<&DftNode::in_stride, &DftNode::input_distance>(node); }
+    static Side output(const DftNode* node) { return of<&DftNode::out_stride, &DftNode::output_distance>(node); }
+
+    // Without gaps, from a first dimension of this length on.
+    static Side dense(const DftNode* node, int first)
+    {
+        Side s = {{1}, first};
+        int k = 0;
+        while ((node = node->next_dimension)) {
+            s.stride[++k] = s.dist;
+            s.dist *= node->length;
+        }
+        return s;
+    }
+};
+
+// The kernels of all dimensions but the first.
+using OtherKernels = DimensionKernel(const DftNode*);
+DimensionKernel no_kernels(const DftNode*) { return nullptr; }
+template <class T> DimensionKernel complex_forward(const DftNode* d) { return d->kernels[complex_kind<T>][0]; }
+template <class T> DimensionKernel complex_backward(const DftNode* d) { return d->kernels[complex_kind<T>][1]; }
+
+template <class In, class Out>
+int pass(DftNode* node, const In* in, int in_length, const Side& from, Out* out, int out_length, const Side& to, int count,
+         DimensionKernel first, OtherKernels others, void* work)
+{
+    Levels<In, Out> levels(work);
+    levels.add({{in_length, from.stride[0]}, {out_length, to.stride[0]}, first, node});
+    int k = 1;
+    for (DftNode* d = node->next_dimension; d; d = d->next_dimension, k++) {
+        levels.add({{d->length, from.stride[k]}, {d->length, to.stride[k]}, others(d), d});
+    }
+    if (count > 1) levels.add_batch({{count, from.dist}, {count, to.dist}});
+    return levels.run(in, out);
+}
+
+template <class T> int copy_line(void* in, void* out, DftNode* d, void*)
+{
+    if (in != out) memcpy(out, in, (is_complex<T> ? half_length(d) : d->length) * sizeof(T));
+    return 0;
+}
+
+// CCS order into Perm order, which has no place for the zeros.
+template <class T> void ccs_to_perm(const T* from, T* to, int n)
+{
+    const T last = from[n / 2 * 2];
+    to[0] = from[0];
+    if (n % 2) memmove(to + 1, from + 2, (n - 1) * sizeof(T));
+    else {
+        memmove(to + 2, from + 2, (n - 2) * sizeof(T));
+        to[1] = last;
+    }
+}
+
+// The backward kernel of a dimension for a line in CCS order.
+template <class T> int backward_from_ccs(void* in, void* out, DftNode* d, void* work)
+{
+    const DimensionKernel kernel = d->kernels[real_kind<T>][1];
+    if (!reads_perm(d)) return kernel(in, out, d, work);
+    ccs_to_perm((const T*)in, (T*)out, d->length);
+    return kernel(out, out, d, work);
+}
+
+// Whether an in-place transform can go line by line: the reals of a line lie where its complex numbers do.
+bool lines_coincide(const Side& reals, const Side& spectrum, int rank, int count)
+{
+    bool all = reals.stride[0] == 1 && spectrum.stride[0] == 1;
+    for (int k = 1; k < rank; k++) all &= reals.stride[k] == 2 * spectrum.stride[k];
+    return all && (count == 1 || reals.dist == 2 * spectrum.dist);
+}
+
+template <class T> int forward(DftNode* node, const T* in, Cx<T>* out, int count, void* work)
+{
+    if (count < 1) return 0;
+    const int n = node->length;
+    Side from = Side::input(node);
+    const Side to = Side::output(node);
+    Scratch memory;
+    if (node->placement == DFTI_INPLACE && !((void*)in == out && lines_coincide(from, to, node->work_rank, count))) {
+        // The batch is read as a whole before any result is written.
+        const Side dense = Side::dense(node, n);
+        auto* copy = (T*)memory.get(uint64_t(dense.dist) * count * sizeof(T));
+        if (!copy) return DFTI_MEMORY_ERROR;
+        pass(node, in, n, from, copy, n, dense, count, copy_line<T>, no_kernels, nullptr);
+        in = copy;
+        from = dense;
+    }
+    return pass(node, in, n, from, out, half_length(node), to, count, node->kernels[real_kind<T>][0], complex_forward<T>, work);
+}
+
+template <class T> int backward(DftNode* node, const Cx<T>* in, T* out, int count, void* work)
+{
+    if (count < 1) return 0;
+    const int n = node->length, m = half_length(node);
+    const Side from = Side::input(node), to = Side::output(node);
+    const bool line = !node->next_dimension, in_place = node->placement == DFTI_INPLACE;
+    const auto last = [=](const Cx<T>* spectrum, const Side& side, T* result, int arrays) {
+        return pass(node, spectrum, m, side, result, n, to, arrays, backward_from_ccs<T>, no_kernels, work);
+    };
+    if (in_place ? (void*)in == out && lines_coincide(to, from, node->work_rank, count) : line) {
+        if (!line) {
+            const int status = pass(node, in, m, from, (Cx<T>*)in, m, from, count, nullptr, complex_backward<T>, work);
+            if (status) return status;
+        }
+        return last(in, from, out, count);
+    }
+
+    // The other dimensions go into a copy: of one array, or of the batch if its arrays overlap or interleave.
+    const Side dense = Side::dense(node, m);
+    const int at_once = in_place || abs(from.dist) < abs(from.stride[0]) ? count : 1;
+    Scratch memory;
+    auto* copy = (Cx<T>*)memory.get(uint64_t(dense.dist) * at_once * sizeof(Cx<T>));
+    if (!copy) return DFTI_MEMORY_ERROR;
+    int status = 0;
+    for (int t = 0; t < count && !status; t += at_once) {
+        status = pass(node, in + t * from.dist, m, from, copy, m, dense, at_once, line ? copy_line<Cx<T>> : nullptr, complex_backward<T>, work);
+        if (!status) status = last(copy, dense, out + t * to.dist, at_once);
+    }
+    return status;
+}
+
+// ---- Packed spectra, in a real array
+
+// Two reals at the places 2c and 2c + 1 of each row, as one complex line per c.
+template <class T> struct Pairs {
+    T* data;
+    int stride, dist;
+
+    T& at(int c, int row, int part) const { return data[(2 * c + part) * stride + row * dist]; }
+};
+
+// Transforms `count` such columns, the ones of `from` into those of `to`.
+template <class T>
+int transform_pairs(const Pairs<T>& from, const Pairs<T>& to, int count, DimensionKernel kernel, DftNode* d, void* work)
+{
+    constexpr int block = 64 / sizeof(T);
+    const int n = d->length;
+    Scratch memory;
+    auto* rows = (Cx<T>*)memory.get(uint64_t(n) * std::min(block, std::max(count, 1)) * sizeof(Cx<T>));
+    if (!rows) return DFTI_MEMORY_ERROR;
+    for (int c = 0; c < count; c += block) {
+        const int m = std::min(block, count - c);
+        if (from.stride == 1) gather_lines(n, m, rows, n, &from.at(c, 0, 0), from.dist, 2);
+        else for (int i = 0; i < n; i++) for (int v = 0; v < m; v++) rows[v * n + i] = {from.at(c + v, i, 0), from.at(c + v, i, 1)};
+        for (int v = 0; v < m; v++) {
+            if (const int status = kernel(rows + v * n, rows + v * n, d, work)) return status;
+        }
+        if (to.stride == 1) scatter_lines(n, m, rows, n, &to.at(c, 0, 0), to.dist, 2);
+        else for (int i = 0; i < n; i++) for (int v = 0; v < m; v++) to.at(c + v, i, 0) = rows[v * n + i].re, to.at(c + v, i, 1) = rows[v * n + i].im;
+    }
+    return 0;
+}
+
+// Where the parts of a row's spectrum lie.
+struct PackedRow {
+    int pairs, middle;
+
+    PackedRow(int order, int n) : pairs(order == DFTI_CCS_FORMAT || (order == DFTI_PERM_FORMAT && n % 2 == 0) ? 2 : 1),
+                                  middle(order == DFTI_CCS_FORMAT ? n : order == DFTI_PACK_FORMAT ? n - 1 : 1) {}
+};
+
+// The columns of a plane whose rows are spectra: one or two real ones, the others complex.
+template <class T, bool is_backward>
+int transform_columns(const T* in, PackedRow source, int in_stride, int in_dist, T* out, PackedRow target, int out_stride, int out_dist,
+                      DftNode* node, void* work)
+{
+    DftNode* d = node->next_dimension;
+    const int n = node->length, length = d->length, spectrum = spectrum_length(d);
+    const auto real = [=](int from, int to) {
+        const DimensionKernel kernel = is_backward ? backward_from_ccs<T> : d->kernels[real_kind<T>][0];
+        return run_lines<T, T>({in + from * in_stride, is_backward ? spectrum : length, in_dist, 1},
+                               {out + to * out_stride, is_backward ? length : spectrum, out_dist, 1}, 1, kernel, d, work);
+    };
+    int status = real(0, 0);
+    if (!status && n % 2 == 0) status = real(source.middle, target.middle);
+    if (status) return status;
+    return transform_pairs<T>({(T*)in + source.pairs * in_stride, in_stride, in_dist}, {out + target.pairs * out_stride, out_stride, out_dist},
+                              (n - 1) / 2, d->kernels[complex_kind<T>][is_backward], d, work);
+}
+
+template <class T, bool is_backward>
+int packed_plane(const T* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride, const int* out_dist, DftNode* node, void* work)
+{
+    const int n = node->length, rows = node->next_dimension->length, spectrum = spectrum_length(node), order = node->packed_format;
+    const DimensionKernel kernel = node->kernels[real_kind<T>][is_backward];
+    const PackedRow packed(order, n);
+    if (!is_backward) {
+        const int status = run_lines<T, T>({in, n, *in_stride, *in_dist}, {out, spectrum, *out_stride, *out_dist}, rows, kernel, node, work);
+        if (status || rows < 2) return status;
+        return transform_columns<T, false>(out, packed, *out_stride, *out_dist, out, packed, *out_stride, *out_dist, node, work);
+    }
+    // Out of place the rows have room for n reals only.
+    const bool perm = reads_perm(node);
+    const PackedRow between = perm ? PackedRow(DFTI_PERM_FORMAT, n) : packed;
+    const int status = transform_columns<T, true>(in, packed, *in_stride, *in_dist, out, between, *out_stride, *out_dist, node, work);
+    if (status) return status;
+    return run_lines<T, T>({out, perm ? n : spectrum, *out_stride, *out_dist}, {out, n, *out_stride, *out_dist}, rows, kernel, node, work);
+}
+
+template <class T, bool is_backward> int packed_out(DftNode* node, const T* in, T* out, int count, void* work)
+{
+    const bool in_place = node->placement == DFTI_INPLACE;
+    const int to_stride = in_place ? node->in_stride : node->out_stride, to_dist = in_place ? node->input_distance : node->output_distance;
+    if (node->work_rank == 1) {
+        const int n = node->length, spectrum = spectrum_length(node);
+        return run_lines<T, T>({in, is_backward ? spectrum : n, node->in_stride, node->input_distance},
+                               {out, is_backward ? n : spectrum, to_stride, to_dist}, count, node->kernels[real_kind<T>][is_backward], node, work);
+    }
+    if (node->work_rank != 2) return DFTI_UNIMPLEMENTED;
+    const DftNode* d = node->next_dimension;
+    int status = 0;
+    for (int t = 0; t < count && !status; t++) {
+        status = packed_plane<T, is_backward>(in + t * node->input_distance, out + t * to_dist, &node->in_stride, &d->in_stride, &to_stride,
+                                              in_place ? &d->in_stride : &d->out_stride, node, work);
+    }
+    return status;
+}
+
+template <class T, bool is_backward> int packed(DftNode* node, T* data, int count, void* work)
+{
+    return packed_out<T, is_backward>(node, data, data, count, work);
+}
+
+} // namespace
+
+#define EXPORT(name, ...) ZQR_EXPORT_AS(zqr_dft_r7v_x##name, __VA_ARGS__)
+#define PRECISION(r, c, T)                                                                      \
+    EXPORT(r##c##forward, forward<T>) EXPORT(r##c##forward_out, forward<T>)                     \
+    EXPORT(c##r##backward, backward<T>) EXPORT(c##r##backward_out, backward<T>)                 \
+    EXPORT(r##forward, packed<T, false>) EXPORT(r##forward_out, packed_out<T, false>)           \
+    EXPORT(r##backward, packed<T, true>) EXPORT(r##backward_out, packed_out<T, true>)           \
+    EXPORT(r##c##dft2d, packed_plane<T, false>) EXPORT(c##r##dft2d, packed_plane<T, true>)
+PRECISION(s, c, float) PRECISION(d, z, double)
+
+} // namespace zqr
