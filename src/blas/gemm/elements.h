@@ -1,0 +1,36 @@
+#pragma once
+
+#include "blas/gemm/pack.h"
+#include <algorithm>
+
+namespace zqr {
+
+// Calls use(i, j, op(X)(i, j)) for a block of rows and columns. A transposed X is read by whole cache lines.
+template <Op op, class T, class Use> ZQR_INLINE void each_element(int rows, int columns, const T* x, int ldx, Use use)
+{
+    if constexpr (op == Op::plain) {
+        for (int j = 0; j < columns; j++)
+            for (int i = 0; i < rows; i++) use(i, j, x[i + j * ldx]);
+    } else {
+        constexpr int near = 8;
+        const auto read = [=](int i, int j) __attribute__((always_inline)) {
+            const T t = x[j + i * ldx];
+            if constexpr (op == Op::conjugated) return conj(t);
+            else return t;
+        };
+        int j = 0;
+        for (; j + near <= columns; j += near)
+            for (int i = 0; i < rows; i++)
+                for (int q = j; q < j + near; q++) use(i, q, read(i, q));
+        for (; j < columns; j++)
+            for (int i = 0; i < rows; i++) use(i, j, read(i, j));
+    }
+}
+
+// Where the block of op(X) at row i and column j starts.
+template <class T> ZQR_INLINE const T* block_at(Op op, const T* x, int ldx, int i, int j)
+{
+    return op == Op::plain ? x + i + j * ldx : x + j + i * ldx;
+}
+
+} // namespace zqr
