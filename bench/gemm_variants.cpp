@@ -1,6 +1,7 @@
 // The relatives of the matrix product, and products of a thin shape, which memory bounds.
 #include "bench.h"
 #include "zqr/blas.h"
+#include <algorithm>
 
 using namespace bench;
 
@@ -13,8 +14,8 @@ const float one_s[2] = {1, 0};
 void thin(const char* name, const char* transa, int m, int n, int k)
 {
     auto a = numbers<double>(size_t(m) * k), b = numbers<double>(size_t(k) * n), c = numbers<double>(size_t(m) * n);
-    const bool writes = n > k;  // C is what moves, both ways
-    row(name, 8.0 * (writes ? 2 * m * n : m * k), writes ? "copy" : "read", [=] {
+    const bool writes = n > k && m > k;  // C is what moves, both ways
+    row(name, 8.0 * (writes ? 2 * m * n : std::max(m, n) * k), writes ? "copy" : "read", [=] {
         zqr_blas_dgemm(transa, plain, &m, &n, &k, one, a.get(), *transa == 'N' ? &m : &k, b.get(), &k, one, c.get(), &m);
     });
 }
@@ -38,6 +39,9 @@ BENCH(gemm_variants)
     const double products = 2.0 * n * n * n;
     auto a = numbers<double>(2 * n * n), b = numbers<double>(2 * n * n), c = numbers<double>(2 * n * n);
     auto as = numbers<float>(2 * n * n), bs = numbers<float>(2 * n * n), cs = numbers<float>(2 * n * n);
+    row("dgemm 600", products, "double", [=] {
+        zqr_blas_dgemm(plain, plain, &n, &n, &n, one, a.get(), &n, b.get(), &n, one, c.get(), &n);
+    });
     row("zgemm 600", 4 * products, "double", [=] {
         zqr_blas_zgemm(plain, plain, &n, &n, &n, one, a.get(), &n, b.get(), &n, one, c.get(), &n);
     });
