@@ -9,17 +9,18 @@ template <class T> void axpy(const int* count, const T* factor, const T* x, cons
     const int n = *count, incx = *xstep, incy = *ystep;
     const T alpha = *factor;
     if (n < 1 || alpha == 0) return;
+    const By<T> by(alpha);
     x = start(x, n, incx);
     if (sizeof(T) == 8 && incy == 0 && n >= 8) {  // one double takes all: eight partial sums
         Sums<T> sum = {load1(y)};
-        int i = 2 * add<4>(sum, 0, n / 8 * 4, [&](int k) { return gather(x, incx, 2 * k) * all(alpha); });
+        int i = 2 * add<4>(sum, 0, n / 8 * 4, [&](int k) { return by(gather(x, incx, 2 * k)); });
         T s = total(sum);
         for (; i < n; i++) s += x[i * incx] * alpha;
         *y = s;
         return;
     }
     y = start(y, n, incy);
-    each(n, incx, y, incy, [&](auto i, auto j) { j.store(y, i.load(x) * all(alpha) + j.load(y)); });
+    each(n, incx, y, incy, [&](auto i, auto j) { j.store(y, by(i.load(x)) + j.load(y)); });
 }
 
 enum Kernel { usual, second };
@@ -41,29 +42,31 @@ void complex_axpy(const int* count, const T* factor, const T* x, const int* xste
     }
     y = start(y, n, incy);
 
+    const By<T> by(alpha);
     const unsigned past_x = (uintptr_t)x % 16, past_y = (uintptr_t)y % 16;
     const bool vectors = incx == 1 && incy == 1, by_8 = past_x % 8 == 0 && past_y % 8 == 0;
     if (vectors && (kernel == second || (by_8 && past_x == past_y)))
         each(n, 1, y, 1, [&](auto i, auto j) {
             const Pack<T> a = i.load(x), b = j.load(y);
-            j.store(y, i.whole ? (b + by_re(a, alpha)) + by_im(a, alpha) : a * all(alpha) + b);
+            j.store(y, i.whole ? (b + by.re(a)) + by.im(a) : by(a) + b);
         });
     else if (vectors && by_8 && past_x)
         each(n, 1, y, 1, [&](auto i, auto j) {
             const Pack<T> a = i.load(x);
-            j.store(y, (j.load(y) + by_im(a, alpha)) + by_re(a, alpha));
+            j.store(y, (j.load(y) + by.im(a)) + by.re(a));
         });
     else if (vectors && by_8 && sizeof(T) == 16) {
         // The first and the last part of y, which no aligned register covers, get the finished product.
         const T first = x[0] * alpha + y[0], last = x[n - 1] * alpha + y[n - 1];
+        const Pack<T> by_re = all(alpha), by_im = all(T(-alpha.im, alpha.re));
         each(n, 1, y, 1, [&](auto i, auto j) {
-            const Pack<T> a = i.load(x), re = {spread<0>(a.v)}, im = {spread<1>(a.v)};
-            j.store(y, {(j.load(y).v + re.v * all(alpha).v) + im.v * all(T(-alpha.im, alpha.re)).v});
+            const auto a = i.load(x).v;
+            j.store(y, {(j.load(y).v + spread<0>(a) * by_re.v) + spread<1>(a) * by_im.v});
         });
         y[0].re = first.re;
         y[n - 1].im = last.im;
     } else
-        each(n, incx, y, incy, [&](auto i, auto j) { j.store(y, i.load(x) * all(alpha) + j.load(y)); });
+        each(n, incx, y, incy, [&](auto i, auto j) { j.store(y, by(i.load(x)) + j.load(y)); });
 }
 } // namespace
 

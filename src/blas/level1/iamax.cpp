@@ -26,6 +26,8 @@ enum Extreme { largest, smallest };
 template <Extreme e, class V> ZQR_INLINE auto better(V a, V b) { return e == largest ? a > b : a < b; }
 template <Extreme e, class V> ZQR_INLINE auto not_better(V a, V b) { return e == largest ? a <= b : a >= b; }
 
+typedef char Bytes __attribute__((vector_size(16)));  // of comparisons; g++ takes wider ones apart
+
 template <class T, Extreme e> int index_of(const int* count, const T* x, const int* step)
 {
     using R = Real<T>;
@@ -41,7 +43,10 @@ template <class T, Extreme e> int index_of(const int* count, const T* x, const i
     const auto one_by_one = [&](int end) {
         for (; i < end; i++) {
             const R a = magnitude(x + i * inc);
-            if (!not_better<e>(a, best)) best = a, index = i + 1;
+            if (!not_better<e>(a, best)) {
+                best = a, index = i + 1;
+                asm volatile("" : "+x"(best));  // else g++ does without the branch, by slow x87 moves
+            }
         }
     };
     // Each lane keeps its best magnitude and the index of that; lanes that found nothing keep INT_MAX.
@@ -51,12 +56,25 @@ template <class T, Extreme e> int index_of(const int* count, const T* x, const i
         constexpr int size = 16 / sizeof(R);
         Bits places, held;
         for (int k = 0; k < size; k++) places[k] = i + 1 + k % lanes, held[k] = INT_MAX;
-        for (; i < end; i += lanes) {
-            const auto a = magnitudes(x + i * inc, inc);
-            const Bits old = not_better<e>(a, bests);
-            held = (held & old) | (places & ~old);
-            bests = better<e>(a, bests) ? a : bests;
-            places += lanes;
+        const auto row = [&](int k) { return magnitudes(x + (i + k * lanes) * inc, inc); };
+        constexpr int rows = std::is_same_v<decltype(inc), int> ? 1 : 8;
+        while (i < end) {
+            const int left = (end - i) / lanes;
+            if (rows > 1 && left >= rows) {  // most blocks hold nothing better, and one test for all of it is quick
+                Bytes none = (Bytes)not_better<e>(row(0), bests);
+#pragma GCC unroll 8
+                for (int k = 1; k < rows; k++) none &= (Bytes)not_better<e>(row(k), bests);
+                if (__builtin_ia32_pmovmskb128(none) == 0xffff) {
+                    i += rows * lanes, places += rows * lanes;
+                    continue;
+                }
+            }
+            for (int k = std::min(left, rows); k > 0; k--, i += lanes, places += lanes) {
+                const auto a = row(0);
+                const Bits old = not_better<e>(a, bests);
+                held = (held & old) | (places & ~old);
+                bests = better<e>(a, bests) ? a : bests;
+            }
         }
         const auto of = [](R a, R b) { return better<e>(a, b) ? a : b; };
         best = size == 4 ? of(of(bests[0], bests[2 % size]), of(bests[1], bests[3 % size])) : of(bests[0], bests[1]);

@@ -3,7 +3,7 @@
 
 #include "common/simd.h"
 #include <algorithm>
-#include <utility>
+#include <zqr/service.h>
 
 namespace zqr {
 
@@ -30,12 +30,20 @@ template <class T, class Step> ZQR_INLINE void each(int n, const T* x, int incx,
     each(n, incx, x, incx, [&](auto i, auto) { step(i); });
 }
 
-// The two products in each part of x a, for complex numbers: x * all(a) is by_re(x, a) + by_im(x, a).
-template <class T> ZQR_INLINE Pack<T> by_re(Pack<T> x, T a) { return {x.v * all(T(a.re, a.re)).v}; }
-template <class T> ZQR_INLINE Pack<T> by_im(Pack<T> x, T a)
-{
-    return {exchange<sizeof(T) / 8>(x.v) * all(T(-a.im, a.im)).v};
-}
+// The factor a, prepared for many products: by(x) is x * all(a). For complex numbers it is the sum of two.
+template <class T> struct By {
+    Pack<T> a;
+    ZQR_INLINE By(T t) : a(all(t)) {}
+    ZQR_INLINE Pack<T> operator()(Pack<T> x) const { return {x.v * a.v}; }
+};
+template <class T> struct By<Cx<T>> {
+    using P = Pack<Cx<T>>;
+    P a, b;
+    ZQR_INLINE By(Cx<T> t) : a(all(Cx<T>(t.re, t.re))), b(all(Cx<T>(-t.im, t.im))) {}
+    ZQR_INLINE P re(P x) const { return {x.v * a.v}; }
+    ZQR_INLINE P im(P x) const { return {exchange<sizeof(T) / 4>(x.v) * b.v}; }
+    ZQR_INLINE P operator()(P x) const { return re(x) + im(x); }
+};
 
 // ---- Sums
 
@@ -73,17 +81,12 @@ template <class T> ZQR_INLINE Pack<T> abs(Pack<T> a)
 
 // ---- Kernels by processor
 
-extern "C" {
-__attribute__((weak)) int zqr_serv_cpu_detect();
-__attribute__((weak)) int zqr_serv_cpuhasgqa();
-}
-
 // The entry of a complex operation: `second` serves processors of type 4 that have SSE4.1.
 template <auto usual, auto second = usual> struct Entry;
 template <class... Args, void (*usual)(Args...), void (*second)(Args...)> struct Entry<usual, second> {
     static void call(Args... args)
     {
-        const bool sse41 = zqr_serv_cpu_detect && zqr_serv_cpu_detect() == 4 && zqr_serv_cpuhasgqa();
+        const bool sse41 = zqr_serv_cpu_detect() == 4 && zqr_serv_cpuhasgqa();
         (sse41 ? second : usual)(args...);
     }
 };

@@ -9,14 +9,14 @@ template <class T>
 void rot(const int* count, T* x, const int* xstep, T* y, const int* ystep, const Real<T>* cosine, const T* sine)
 {
     const int n = *count, incx = *xstep, incy = *ystep;
-    const Pack<Real<T>> c = all(*cosine);
-    const T s = *sine;
+    const By<Real<T>> by_c(*cosine);
+    const By<T> by_s(*sine), by_conj_s(conj(*sine));
     if (n < 1) return;
     x = start(x, n, incx), y = start(y, n, incy);
     each(n, incx, y, incy, [&](auto i, auto j) {
         const Pack<T> a = i.load(x), b = j.load(y);
-        i.store(x, Pack<T>{a.v * c.v} + b * all(s));
-        j.store(y, Pack<T>{b.v * c.v} - a * all(conj(s)));
+        i.store(x, Pack<T>{by_c({a.v}).v} + by_s(b));
+        j.store(y, Pack<T>{by_c({b.v}).v} - by_conj_s(a));
     });
 }
 
@@ -72,14 +72,14 @@ template <class T> void rotm(const int* count, T* x, const int* xstep, T* y, con
             j.store(y, new_y(a, b));
         });
     };
-    const auto h = [&](int k) { return all(param[k]); };
+    using P = Pack<T>;
+    const P h11 = all(param[1]), h21 = all(param[2]), h12 = all(param[3]), h22 = all(param[4]);
     if (flag < 0)
-        apply([h11 = h(1), h12 = h(3)](auto a, auto b) { return a * h11 + b * h12; },
-              [h21 = h(2), h22 = h(4)](auto a, auto b) { return a * h21 + b * h22; });
+        apply([&](P a, P b) { return a * h11 + b * h12; }, [&](P a, P b) { return a * h21 + b * h22; });
     else if (flag == 0)
-        apply([h12 = h(3)](auto a, auto b) { return a + b * h12; }, [h21 = h(2)](auto a, auto b) { return a * h21 + b; });
+        apply([&](P a, P b) { return a + b * h12; }, [&](P a, P b) { return a * h21 + b; });
     else
-        apply([h11 = h(1)](auto a, auto b) { return a * h11 + b; }, [h22 = h(4)](auto a, auto b) { return b * h22 - a; });
+        apply([&](P a, P b) { return a * h11 + b; }, [&](P a, P b) { return b * h22 - a; });
 }
 } // namespace
 

@@ -22,7 +22,8 @@ template <class T, class W = T> void rotg(T* pa, T* pb, T* pc, T* ps)
         *ps = *pa = *pb = 0;
         return;
     }
-    const W u = a / scale, v = b / scale, r = scale * std::sqrt(u * u + v * v) * ((size_a > size_b ? a : b) < 0 ? -1 : 1);
+    const W u = a / scale, v = b / scale, length = scale * std::sqrt(u * u + v * v);
+    const W r = (size_a > size_b ? a : b) < 0 ? -length : length;
     const W c = a / r, s = b / r;
     *pc = T(c);
     *ps = T(s);

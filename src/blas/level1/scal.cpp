@@ -11,10 +11,8 @@ template <class T, class A> void scal(const int* count, const A* factor, T* x, c
     const A alpha = *factor;
     if (n < 1) return;
     x = start(x, n, inc);
-    each(n, x, inc, [&](auto i) {
-        if constexpr (is_complex<A>) i.store(x, i.load(x) * all(alpha));
-        else i.store(x, {i.load(x).v * all(alpha).v});
-    });
+    const By<A> by(alpha);
+    each(n, x, inc, [&](auto i) { i.store(x, {by({i.load(x).v}).v}); });
 }
 } // namespace
 

@@ -21,7 +21,10 @@ template <class T, bool conjugate = false> ZQR_INLINE T sum_products(int n, cons
     }, s);
     return s.first();
 }
-template <class T> T doti(const int* n, const T* x, const int* index, const T* y) { return sum_products(*n, x, index, y); }
+template <class T> T doti(const int* n, const T* x, const int* index, const T* y)
+{
+    return sum_products(*n, x, index, y);
+}
 template <class T, bool conjugate>
 void complex_doti(T* result, const int* n, const T* x, const int* index, const T* y)
 {

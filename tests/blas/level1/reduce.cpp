@@ -102,6 +102,25 @@ TEST(Dot, OrderOfAdditions)
     EXPECT_EQ(zqr_blas_r7v_xsdot(&n, f + 1, &one, ones_f + 1, &one), s);
 }
 
+TEST(Asum, OrderOfAdditions)
+{
+    alignas(16) double x[22];
+    alignas(16) float f[20];
+    for (double& a : x) a = std::abs(random_number<double>());
+    for (float& a : f) a = std::abs(random_number<float>());
+
+    int n = 11, inc = 2;
+    double a[11];
+    for (int i = 0; i < n; i++) a[i] = x[2 * i];
+    const double eight = ((a[0] + a[2]) + (a[4] + a[6])) + ((a[1] + a[3]) + (a[5] + a[7]));
+    EXPECT_EQ(zqr_blas_r7v_xdasum(&n, x, &inc), ((eight + a[8]) + a[9]) + a[10]);
+
+    n = 20, inc = 1;
+    float t[4];
+    for (int l = 0; l < 4; l++) t[l] = ((f[l] + f[16 + l]) + f[4 + l]) + (f[8 + l] + f[12 + l]);
+    EXPECT_EQ(zqr_blas_r7v_xsasum(&n, f, &inc), (t[0] + t[1]) + (t[2] + t[3]));
+}
+
 // Complex products are summed in two sets: in turn within blocks, in the first set behind them.
 template <class T> T expected_dotu(int n, const T* x, const T* y, bool single_first)
 {

@@ -33,7 +33,9 @@ TYPED_TEST(OfType, AnyVectors)
             EXPECT_EQ(T(left[i]), T(y[i]));
             EXPECT_EQ(T(right[i]), T(x[i]));
         }
-        for (const auto& v : {sum, scaled, copy, left, right, both, turned_x, turned_y}) EXPECT_TRUE(v.untouched_between());
+        for (const auto& v : {sum, scaled, copy, left, right, both, turned_x, turned_y}) {
+            EXPECT_TRUE(v.untouched_between());
+        }
     });
 }
 

@@ -50,7 +50,7 @@ public:
         operator T() const { T t; memcpy(&t, at, sizeof t); return t; }
         T operator=(T t) const { memcpy(at, &t, sizeof t); return t; }
     };
-    Element operator[](int i) const { return {space + before + (inc < 0 ? (i - n + 1) * inc : i * inc) * (int)sizeof(T)}; }
+    Element operator[](int i) const { return {(char*)(data() + (inc < 0 ? (i - n + 1) * inc : i * inc))}; }
 
     bool untouched_between() const
     {
