@@ -1,8 +1,8 @@
 // Transforms of short lengths on the caller's arrays. Everything is read before the first result is stored.
 #pragma once
 
-#include "signal/gen/arrays.h"
 #include "signal/gen/real.h"
+#include "signal/kernels/side_by_side.h"
 
 namespace zqr {
 
@@ -16,18 +16,22 @@ template <int N, int sign, class Source, class Sink, class Scale>
 ZQR_INLINE void transform(Source src, Sink dst, Scale scale)
 {
     using X = typename Source::X;
-    constexpr bool single = sizeof(Element<X>) == 4, split = in_two_arrays<Source>;
-    constexpr bool power = (N & (N - 1)) == 0;
+    constexpr bool split = in_two_arrays<Source>, power = (N & (N - 1)) == 0;
     X x[N], y[N];
     unroll<N>([&](auto n) ZQR_LAMBDA { x[n] = src.load1(n); });
-    // Where the scale stands decides the last bits: after the first sums, between two stages, or at the end.
+    // Where the scale stands decides the last bits.
     if constexpr (split && (!power || N <= 4)) dft<N, sign, Centre::second, centre_of_others<N, Scale>>(x, y, scale);
-    else if constexpr (single && !split && N % 4 == 2 && N > 2) dft_two_stages<N / 2, 2, sign>(x, y, Unscaled{}, scale);
     else {
         dft<N, sign>(x, y);
         unroll<N>([&](auto k) ZQR_LAMBDA { y[k] = scale(y[k]); });
     }
     unroll<N>([&](auto k) ZQR_LAMBDA { dst.store1(k, y[k]); });
+}
+
+template <int N, int sign, class T, class Scale> ZQR_INLINE void transform_complex(const Cx<T>* src, Cx<T>* dst, Scale scale)
+{
+    if constexpr (sizeof(T) == 4 && (N == 8 || first_stage(N) > 1 || N == 16)) dft_side_by_side<N, sign>(src, dst, scale);
+    else transform<N, sign>(Interleaved{src}, Interleaved{dst}, scale);
 }
 
 // ---- Real numbers, and their spectra in the order R0, R(N/2) if N is even, R1, I1, R2, I2 ...
@@ -57,11 +61,11 @@ template <int N, int sign, class T, class Scale> ZQR_INLINE void transform_real(
 
 template <int N, int sign, class T> void short_dft(const Cx<T>* x, Cx<T>* y)
 {
-    transform<N, sign>(Interleaved{x}, Interleaved{y}, Unscaled{});
+    transform_complex<N, sign>(x, y, Unscaled{});
 }
 template <int N, int sign, class T> void short_dft(const Cx<T>* x, Cx<T>* y, T scale)
 {
-    transform<N, sign>(Interleaved{x}, Interleaved{y}, Scaled<T>{scale});
+    transform_complex<N, sign>(x, y, Scaled<T>{scale});
 }
 template <int N, int sign, class T> void short_dft(const T* re, const T* im, T* y_re, T* y_im)
 {
