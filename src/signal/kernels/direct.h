@@ -1,6 +1,5 @@
-// Transforms of any length n by the direct sum. The table holds n roots exp(-2 pi i k / n), then 2 n integers,
-// entry i being 2 (i mod n), so that the next root in steps of k is found without a division. Elements q and n - q
-// are folded into their sum and difference first; each root then serves outputs k and n - k.
+// Transforms of any length n by the direct sum, from a table of the n roots exp(-2 pi i k / n). Elements q and n - q are
+// folded into their sum and difference first; each root then serves outputs k and n - k.
 #pragma once
 
 #include "signal/gen/lanes.h"
@@ -10,23 +9,27 @@ namespace zqr {
 // ---- Folded elements: s = x[q] + x[n - q] and d = x[q] - x[n - q]. Times a root they are (s cos, d -sin).
 
 // Of one real number, or of both parts of a complex one.
-template <class T, int parts> struct Folded {
-    static constexpr int registers = parts * sizeof(Cx<T>) > 16 ? 2 : 1;
+template <class T, int reals> struct Folded {
+    static constexpr int registers = reals * sizeof(Cx<T>) > 16 ? 2 : 1;
     static constexpr int ways = registers == 1 ? 2 : 1;  // as many sums are kept apart: odd q, even q
     static constexpr bool centre_last = false;
+    static constexpr int parts = 1;
+    using Part = Folded;
     Pack<Cx<T>> r[registers];
 
+    ZQR_INLINE Part& operator[](int) { return *this; }
+    ZQR_INLINE const Part& operator[](int) const { return *this; }
     static ZQR_INLINE Folded read(const Cx<T>* scratch, int i)
     {
-        const Cx<T>* at = scratch + parts * i;
-        if constexpr (parts == 1) return {{load1(at)}};
+        const Cx<T>* at = scratch + reals * i;
+        if constexpr (reals == 1) return {{load1(at)}};
         else if constexpr (registers == 1) return {{load(at)}};
         else return {{load(at), load(at + 1)}};
     }
     ZQR_INLINE void write(Cx<T>* scratch, int i) const
     {
-        Cx<T>* at = scratch + parts * i;
-        if constexpr (parts == 1) store1(at, r[0]);
+        Cx<T>* at = scratch + reals * i;
+        if constexpr (reals == 1) store1(at, r[0]);
         else unroll<registers>([&](auto i) ZQR_LAMBDA { store(at + i, r[i]); });
     }
     ZQR_INLINE Folded times(const T* root) const
@@ -63,36 +66,55 @@ ZQR_INLINE void unfold(Folded<double, 2> f, Pack<Cx<double>>& s, Pack<Cx<double>
     d.v = __builtin_shufflevector(f.r[0].v, f.r[1].v, 1, 3);
 }
 
-// Of a block of work data.
-template <class T> struct FoldedBlock {
+// Of a block of work data. Real and imaginary results are summed one after the other, each from what it needs: the
+// real ones from real sums and imaginary differences, the imaginary ones from the others.
+template <class T> struct FoldedPart {
     static constexpr int ways = 1;
-    static constexpr bool centre_last = sizeof(T) == 8;  // x[0] joins the sums at their end
-    Split<Vector<T>> s, d;
+    Vector<T> s, d;
 
-    static ZQR_INLINE FoldedBlock read(const Cx<T>* scratch, int i) { return ((const FoldedBlock*)scratch)[i]; }
-    ZQR_INLINE void write(Cx<T>* scratch, int i) const { ((FoldedBlock*)scratch)[i] = *this; }
-    ZQR_INLINE FoldedBlock times(const T* root) const { return {s * root[0], d * root[1]}; }
-    friend ZQR_INLINE FoldedBlock operator+(FoldedBlock a, FoldedBlock b) { return {a.s + b.s, a.d + b.d}; }
+    static ZQR_INLINE FoldedPart read(const Cx<T>* scratch, int i) { return ((const FoldedPart*)scratch)[2 * i]; }
+    ZQR_INLINE FoldedPart times(const T* root) const { return {s * root[0], d * root[1]}; }
+    friend ZQR_INLINE FoldedPart operator+(FoldedPart a, FoldedPart b) { return {a.s + b.s, a.d + b.d}; }
 };
-ZQR_INLINE FoldedBlock<float> fold(Split<Vector<float>> s, Split<Vector<float>> d) { return {s, d}; }
-ZQR_INLINE FoldedBlock<double> fold(Split<Vector<double>> s, Split<Vector<double>> d) { return {s, d}; }
-template <class T> ZQR_INLINE void unfold(FoldedBlock<T> f, Split<Vector<T>>& s, Split<Vector<T>>& d) { s = f.s; d = f.d; }
+template <class T> struct FoldedBlock {
+    static constexpr bool centre_last = sizeof(T) == 8;  // x[0] joins the sums at their end
+    static constexpr int parts = 2;
+    using Part = FoldedPart<T>;
+    Part part[2];
+
+    ZQR_INLINE Part& operator[](int i) { return part[i]; }
+    ZQR_INLINE const Part& operator[](int i) const { return part[i]; }
+
+    ZQR_INLINE void write(Cx<T>* scratch, int i) const { ((FoldedBlock*)scratch)[i] = *this; }
+    friend ZQR_INLINE FoldedBlock operator+(FoldedBlock a, FoldedBlock b)
+    {
+        return {{a.part[0] + b.part[0], a.part[1] + b.part[1]}};
+    }
+};
+ZQR_INLINE FoldedBlock<float> fold(Split<Vector<float>> s, Split<Vector<float>> d) { return {{{s.re, d.im}, {s.im, d.re}}}; }
+ZQR_INLINE FoldedBlock<double> fold(Split<Vector<double>> s, Split<Vector<double>> d) { return {{{s.re, d.im}, {s.im, d.re}}}; }
+template <class T> ZQR_INLINE void unfold(FoldedBlock<T> f, Split<Vector<T>>& s, Split<Vector<T>>& d)
+{
+    s = {f.part[0].s, f.part[1].s};
+    d = {f.part[1].d, f.part[0].d};
+}
 
 // ---- Sums
 
 // sum[i] += the folded elements times the roots (k + i) q, q = 1 to `pairs`. Several outputs are formed together,
 // since the additions of one would wait for each other.
 template <int outputs, class F, class T>
-ZQR_INLINE void direct_sums(const Cx<T>* scratch, int pairs, const T* roots, const int* positions, int k, F* sum)
+ZQR_INLINE void direct_sums(const Cx<T>* scratch, int pairs, const T* roots, int n, int k, F* sum)
 {
     int at[outputs];
     F other[outputs] = {};
-    unroll<outputs>([&](auto i) ZQR_LAMBDA { at[i] = 2 * (k + i); });
+    unroll<outputs>([&](auto i) ZQR_LAMBDA { at[i] = k + i; });
     const auto add = [&](F* sum, int i) ZQR_LAMBDA {
         const F x = F::read(scratch, i);
         unroll<outputs>([&](auto i) ZQR_LAMBDA {
-            sum[i] = sum[i] + x.times(roots + at[i]);
-            at[i] = positions[at[i] / 2 + k + i];
+            sum[i] = sum[i] + x.times(roots + 2 * at[i]);
+            at[i] += k + i;
+            if (at[i] >= n) at[i] -= n;
         });
     };
     int i = 0;
@@ -112,7 +134,7 @@ template <class X, class T, class Fetch, class Put, class Finish>
 ZQR_INLINE void direct_dft(int n, X x0, X half, Fetch fetch, Put put, Finish finish, const T* table, T* work)
 {
     using F = decltype(fold(x0, x0));
-    constexpr int together = sizeof(F) > 32 ? 1 : 3;  // as many as the registers hold
+    using Part = typename F::Part;
     Cx<T>* scratch = (Cx<T>*)work;
     const int pairs = (n - 1) / 2;
     const bool even = n % 2 == 0;
@@ -130,15 +152,21 @@ ZQR_INLINE void direct_dft(int n, X x0, X half, Fetch fetch, Put put, Finish fin
         put(n / 2, n % 4 ? alternating : -alternating);
     }
     const F centre[2] = {fold(even ? x0 + half : x0, X{}), fold(even ? x0 - half : x0, X{})};
-    const auto some = [&](int k, auto outputs) ZQR_LAMBDA {
-        F sum[outputs];
-        unroll<outputs>([&](auto i) ZQR_LAMBDA { sum[i] = F::centre_last ? F{} : centre[(k + i) % 2]; });
-        direct_sums<outputs>(scratch, pairs, table, (const int*)(table + 2 * n), k, sum);
-        unroll<outputs>([&](auto i) ZQR_LAMBDA { finish(k + i, F::centre_last ? sum[i] + centre[0] : sum[i]); });
+    const auto some = [&](int k, auto count) ZQR_LAMBDA {
+        constexpr int outputs = count;
+        F sums[outputs];
+        for (int part = 0; part < F::parts; part++) {
+            Part sum[outputs];
+            unroll<outputs>([&](auto i) ZQR_LAMBDA { sum[i] = F::centre_last ? Part{} : centre[(k + i) % 2][part]; });
+            direct_sums<outputs>((Cx<T>*)((Part*)scratch + part), pairs, table, n, k, sum);
+            unroll<outputs>([&](auto i) ZQR_LAMBDA { sums[i][part] = sum[i]; });
+        }
+        unroll<outputs>([&](auto i) ZQR_LAMBDA { finish(k + i, F::centre_last ? sums[i] + centre[0] : sums[i]); });
     };
     int k = 1;
-    for (; k <= pairs - together + 1; k += together) some(k, std::integral_constant<int, together>{});
-    for (; k <= pairs; k++) some(k, std::integral_constant<int, 1>{});
+    for (; k <= pairs - 2; k += 3) some(k, std::integral_constant<int, 3>{});  // as many as the registers hold
+    if (k == pairs - 1) some(k, std::integral_constant<int, 2>{});
+    if (k == pairs) some(k, std::integral_constant<int, 1>{});
 }
 
 // y(k, ...) = the transform of the complex numbers x(q).
