@@ -2,6 +2,7 @@
 #include "signal/dft/kernels.h"
 
 #include <cmath>
+#include <cstring>
 #include <gtest/gtest.h>
 #include <vector>
 
@@ -13,11 +14,13 @@ using namespace zqr;
     void zqr_dft_r7v_ownsrDftFwd_Dir_##r(const T*, T*, int, const T*, T*);                                 \
     void zqr_dft_r7v_ownsrDftInv_Dir_##r(const T*, T*, int, const T*, T*);                                 \
     int zqr_dft_r7v_ownsGetSizeTabDftFwdRec_##r(int);                                                      \
+    T* zqr_dft_r7v_ownsCreateTabDftFwdRec_##r(int, const C*);                                              \
     char* zqr_dft_r7v_ownsInitTabDftFwdRec_##r(int, const C*, char*);                                      \
     char* zqr_dft_r7v_ownsInitTabDftInvRec_##r(int, const C*, char*);                                      \
     void zqr_dft_r7v_ownsrDftFwdRecombine_##r(T*, int, const void*);                                       \
     void zqr_dft_r7v_ownsrDftInvRecombine_##r(const T*, T*, int, const void*);
 extern "C" {
+void zqr_serv_deallocate(void*);
 DECLARE(double, Cx<double>, 64fc, 64f)
 DECLARE(float, Cx<float>, 32fc, 32f)
 }
@@ -206,6 +209,7 @@ template <class T> struct Direct;
         static constexpr auto real_forward = zqr_dft_r7v_ownsrDftFwd_Dir_##r;                              \
         static constexpr auto real_inverse = zqr_dft_r7v_ownsrDftInv_Dir_##r;                              \
         static constexpr auto room = zqr_dft_r7v_ownsGetSizeTabDftFwdRec_##r;                              \
+        static constexpr auto new_forward_table = zqr_dft_r7v_ownsCreateTabDftFwdRec_##r;                  \
         static constexpr auto forward_table = zqr_dft_r7v_ownsInitTabDftFwdRec_##r;                        \
         static constexpr auto inverse_table = zqr_dft_r7v_ownsInitTabDftInvRec_##r;                        \
         static constexpr auto recombine = zqr_dft_r7v_ownsrDftFwdRecombine_##r;                            \
@@ -270,6 +274,10 @@ TYPED_TEST(Kernels, RecombinationMakesRealTransforms)
         char* const moved_up = memory[0] + 64;
         EXPECT_LE(Direct<T>::forward_table(n, (const Cx<T>*)base.values, memory[0] + 1), moved_up + room);
         EXPECT_LE(Direct<T>::inverse_table(n, (const Cx<T>*)base.values, memory[1]), memory[1] + room);
+
+        T* const created = Direct<T>::new_forward_table(n, (const Cx<T>*)base.values);
+        EXPECT_EQ(memcmp(created, moved_up, (n + 3) / 4 * 2 * sizeof(T)), 0);
+        zqr_serv_deallocate(created);
 
         const auto x = noise<T>(n);
         Numbers<T> in(2 * n);

@@ -7,28 +7,35 @@
 
 namespace zqr {
 
-// Both directions share this: `turn` holds the signs that make i s of s with its parts exchanged, or -i s.
-template <int N> [[gnu::noinline]] void codelet(const Cx<double>* src, Cx<double>* dst, const Cx<double>* turn, double scale)
+// `turn` holds the signs that make i s of s with its parts exchanged, or -i s.
+template <int N> ZQR_INLINE void transform(const Cx<double>* src, Cx<double>* dst, Pack<Cx<double>> turn, double scale)
 {
     using X = Pack<Cx<double>>;
     X x[N], c[N / 2 + 1], s[N / 2 + 1];
     unroll<N>([&](auto n) ZQR_LAMBDA { x[n] = load(src + n); });
     analyse<N>(x, c, s);
-    const X signs = load(turn);
     store(dst, c[0] * scale);
     if constexpr (N % 2 == 0) store(dst + N / 2, c[N / 2] * scale);
     unroll<(N - 1) / 2>([&](auto i) ZQR_LAMBDA {
-        const X t = {flip(swapped(s[i + 1]), signs.v)};
+        const X t = {flip(swapped(s[i + 1]), turn.v)};
         store(dst + i + 1, (c[i + 1] + t) * scale);
         store(dst + N - 1 - i, (c[i + 1] - t) * scale);
     });
+}
+
+// Both directions of the longer lengths share their code.
+template <int N> [[gnu::noinline]] void shared_transform(const Cx<double>* src, Cx<double>* dst, const Cx<double>* turn, double scale)
+{
+    transform<N>(src, dst, load(turn), scale);
 }
 
 // The last argument is that of every kernel of a dimension; no codelet has a use for it.
 template <int N, int sign> int codelet(const Cx<double>* src, Cx<double>* dst, const DftNode* record, void*)
 {
     static constexpr Cx<double> turn = sign == forward ? Cx<double>(0, -0.0) : Cx<double>(-0.0, 0);
-    codelet<N>(src, dst, &turn, sign == forward ? record->commit_forward_scale : record->commit_backward_scale);
+    const double scale = sign == forward ? record->commit_forward_scale : record->commit_backward_scale;
+    if constexpr (N <= 16) transform<N>(src, dst, load(&turn), scale);
+    else shared_transform<N>(src, dst, &turn, scale);
     return 0;
 }
 

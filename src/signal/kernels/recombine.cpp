@@ -1,10 +1,10 @@
 // Real transforms of even length n = 2 m through complex ones of length m, which take the numbers in pairs. The
-// tables hold a value or two for each k = 1 to n / 4, rounded up; double ones in pairs: both first values, both second.
+// tables hold two values for each k = 1 to n / 4, rounded up; double ones in pairs: both first values, both second.
 #include "signal/gen/lanes.h"
 
 #include <cstdint>
 
-extern "C" [[gnu::weak]] void* zqr_dft_r7v_rvosMalloc_8u(int bytes);
+extern "C" void* zqr_serv_allocate(size_t bytes, size_t align);
 
 namespace zqr {
 
@@ -15,25 +15,25 @@ constexpr int in_group(float) { return 1; }
 
 // ---- Tables
 
-int quarter(int n) { return (n + 3) / 4; }
-template <class T> int table_bytes(int n) { return 2 * sizeof(T) * quarter(n) + (in_group(T()) == 2 ? 16 : 0); }
+int quarter(int n) { return n / 4 + (n % 4 > 0); }
+template <class T> int64_t table_bytes(int n) { return int64_t(2 * sizeof(T)) * quarter(n) + (in_group(T()) == 2 ? 16 : 0); }
 template <class T> int table_room(int n) { return (table_bytes<T>(n) + 63) & -64; }
 
 // base[k] = exp(-2 pi i k / n)
 template <int sign, class T> void fill(int n, const Cx<T>* base, T* table)
 {
     constexpr int size = in_group(T());
-    for (int k = 1; k <= quarter(n); k += size)
-        for (int i = 0; i < size; i++, table++) {
+    for (int k = 1; k <= quarter(n); k += size, table += 2 * size)
+        for (int i = 0; i < size; i++) {
             const Cx<T> w = base[k + i];
-            table[0] = sign == forward ? w.re * T(0.5) : w.re;
-            table[size] = sign == forward ? T(w.im * 0.5 + 0.5) : w.im;
-            if (i == size - 1) table += size;
+            table[i] = sign == forward ? w.re * T(0.5) : w.re;
+            table[i + size] = sign == forward ? T(w.im * 0.5 + 0.5) : w.im;
         }
 }
 template <int sign, class T> T* create(int n, const Cx<T>* base)
 {
-    T* table = (T*)zqr_dft_r7v_rvosMalloc_8u(table_bytes<T>(n));
+    const int64_t bytes = table_bytes<T>(n);
+    T* table = bytes > 0 && bytes <= INT32_MAX ? (T*)zqr_serv_allocate(bytes, 64) : nullptr;
     if (table) fill<sign>(n, base, table);
     return table;
 }
