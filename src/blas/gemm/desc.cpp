@@ -3,8 +3,8 @@
 #include <cstdint>
 
 extern "C" {
-__attribute__((weak)) int zqr_serv_cpuhasgqa();
-__attribute__((weak)) void zqr_serv_cache_info(int64_t sizes[5]);
+int zqr_serv_cpuhasgqa();
+void zqr_serv_cache_info(int64_t sizes[5]);
 void* zqr_serv_allocate(size_t bytes, size_t align);
 void zqr_serv_deallocate(void*);
 }
@@ -31,8 +31,8 @@ template <> constexpr BlockRule rules<Cx<double>>[2] = {{80, 64, 744, 744, 5000,
 
 bool large_cache()
 {
-    int64_t sizes[5] = {};
-    if (zqr_serv_cache_info) zqr_serv_cache_info(sizes);
+    int64_t sizes[5];
+    zqr_serv_cache_info(sizes);
     return sizes[0] == 0 || sizes[2] > 3 << 20;
 }
 
@@ -95,7 +95,7 @@ template <class T> struct Table;
 #define TABLE(l, T)                                                                                      \
     template <> struct Table<T> {                                                                        \
         static const GemmKernelEntry& entry(int i) { return zqr_hvq_##l##_all_gemm_ker[i]; }             \
-        static int best() { return zqr_hvq_##l##_opt_gemm_ker[!zqr_serv_cpuhasgqa || zqr_serv_cpuhasgqa() != 0]; }              \
+        static int best() { return zqr_hvq_##l##_opt_gemm_ker[zqr_serv_cpuhasgqa() != 0]; }              \
     };
 ZQR_SDCZ(TABLE)
 

@@ -50,6 +50,17 @@ __attribute__((noinline)) void tiles(int m, int n, int k, const typename S::Numb
         }
 }
 
+// The same with B in the caller's matrix. For few rows a copy of it takes longer than it saves.
+template <class S, bool store, bool plain>
+__attribute__((noinline)) void tiles_in_place(int m, int n, int k, const typename S::Number* a, int lda,
+                                              const typename S::Number* b, int ldb, typename S::Number* c, int ldc)
+{
+    const int column = plain ? ldb : 1, step = plain ? 1 : ldb;
+    for (int j = 0; j < n; j += S::columns, b += S::columns * column, c += S::columns * ldc)
+        for (int i = 0; i < m; i += S::rows)
+            tile<S, S::columns, store>(a + i / S::rows * lda, b, column, step, k, c + i, ldc, S::columns);
+}
+
 template <class S, bool store>
 void multiply(const char* transb, int m, int n, int k, const typename S::Element* a, int lda,
               const typename S::Element* b, int ldb, typename S::Element* c, int ldc, typename S::Element* work,
@@ -59,7 +70,15 @@ void multiply(const char* transb, int m, int n, int k, const typename S::Element
     const int padded = (k + S::granule - 1) / S::granule * S::granule;
     constexpr int copies = S::form == Form::doubled ? 2 : 1;
     const Op b_op = packed ? Op::plain : op<typename S::Element>(transb);
-    for (int j = 0; j < n; j += S::staged) {
+    int j = 0;
+    if constexpr (S::step_size == 1) {
+        const bool plain = b_op == Op::plain;
+        if (!packed && m <= (plain ? 32 : 6)) {
+            const auto run = plain ? tiles_in_place<S, store, true> : tiles_in_place<S, store, false>;
+            run(m, j = n / S::columns * S::columns, k, a, lda, b, ldb, c, ldc);
+        }
+    }
+    for (; j < n; j += S::staged) {
         int slice = copies * S::columns * padded;
         const typename S::Element* w = work;
         const int left = n - j < S::staged ? n - j : S::staged;

@@ -22,11 +22,16 @@ void dispatch(const char*, const char* transb, const int* m, const int* n, const
     constexpr bool tiles_only = S::second && sizeof(typename S::Number) == 4;
     const int left = tiles_only ? 0 : *m % S::rows, rows = *m - left;
     const bool store = beta && *beta == 0, packed = mode == gemm_b_packed;
-    if (rows) {
-        const auto kernel = store ? multiply<S, true> : multiply<S, false>;
-        kernel(transb, rows, *n, *k, a, *lda, b, *ldb, c, *ldc, work, packed);
+    const auto main = store ? multiply<S, true> : multiply<S, false>;
+    // The rows left over use B again while it is in the cache.
+    const int columns = left ? 64 : *n;
+    for (int j = 0; j < *n; j += columns, c += columns * *ldc) {
+        const int width = *n - j < columns ? *n - j : columns;
+        if (rows) main(transb, rows, width, *k, a, *lda, b, *ldb, c, *ldc, work, packed);
+        if (left) tail<S>(transb, left, width, *k, a + rows / S::rows * *lda, b, *ldb, store, c + rows, *ldc, packed);
+        if (packed) b += columns / S::columns * *ldb;
+        else b += op<typename S::Element>(transb) == Op::plain ? columns * *ldb : columns;
     }
-    if (left) tail<S>(transb, left, *n, *k, a + rows / S::rows * *lda, b, *ldb, store, c + rows, *ldc, packed);
 }
 
 template <class S>

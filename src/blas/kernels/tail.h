@@ -20,17 +20,16 @@ ZQR_INLINE void row_tail(int k, int peel, const typename S::Number* a, const typ
     Pack<Number> re[columns] = {}, im[columns] = {};
     if constexpr (S::complex) {
         const Pack<Number> sign = all(Number(conjugate ? -1 : 1));
-        sweep<Number>(k, peel, [&](auto at) {
-            const auto ar = at.load(a, a_step), ai = at.load(a + rows, a_step);
-#pragma GCC unroll 4
-            for (int j = 0; j < columns; j++) {
-                const auto br = at.load(b + j * column, step), bi = at.load(b + j * column + 1, step) * sign;
-                re[j] += ar * br;
-                re[j] -= ai * bi;
-                im[j] += ar * bi;
-                im[j] += ai * br;
-            }
-        }, re, im);
+        for (int j = 0; j < columns; j++, b += column) {
+            Pack<Number> r = {}, i = {};  // a column at a time: the sums of two don't fit into the registers
+            sweep<Number>(k, peel, [&](auto at) {
+                const auto ar = at.load(a, a_step), ai = at.load(a + rows, a_step);
+                const auto br = at.load(b, step), bi = at.load(b + 1, step) * sign;
+                r += ar * br, r -= ai * bi;
+                i += ar * bi, i += ai * br;
+            }, r, i);
+            re[j] = r, im[j] = i;
+        }
     } else if constexpr (S::steps == 2) {
         sweep<Number>(k / 2, peel, [&](auto at) {
             const auto a0 = at.load(a, a_step), a1 = at.load(a + 1, a_step);

@@ -74,10 +74,11 @@ template <int n, class F> ZQR_INLINE void each(F f)
     }(std::make_integer_sequence<int, n>());
 }
 
-// C += A B, or C = A B to `store`, for S::rows rows and the first `wanted` of the columns.
+// C += A B, or C = A B to `store`, for S::rows rows and the first `wanted` of the columns. The numbers of B for one
+// turn stand `column` apart, those for the next turn `step` further.
 template <class S, int columns, bool store>
-ZQR_INLINE void tile(const typename S::Number* a, const typename S::Number* b, int k, typename S::Number* c, int ldc,
-                     int wanted)
+ZQR_INLINE void tile(const typename S::Number* a, const typename S::Number* b, int column, int step, int k,
+                     typename S::Number* c, int ldc, int wanted)
 {
     using Number = typename S::Number;
     using Vector = typename Pack<Number>::Vector;
@@ -89,14 +90,15 @@ ZQR_INLINE void tile(const typename S::Number* a, const typename S::Number* b, i
         const Vector* rows = (const Vector*)a;
         if constexpr (S::complex) complex_step<columns, !S::second>(x, rows, (const Eight*)b);
         else each<columns>([&](auto j) __attribute__((always_inline)) {
-            const Number* q = b + j * S::step_size;
+            const Number* q = b + j * column;
             const Vector v = S::steps * sizeof(Number) == 16 ? load(q).v : repeat8<Vector>(q);
             x[j][0] += v * rows[0];
             if (sums == 2) x[j][1] += v * rows[1];
         });
         a += sums * lanes;
-        b += columns * S::step_size;
+        b += step;
     }
+
     each<columns>([&](auto j) __attribute__((always_inline)) {
         if (j >= wanted) return;
         const auto finish = [&](int i, Vector v) __attribute__((always_inline)) {
@@ -115,6 +117,14 @@ ZQR_INLINE void tile(const typename S::Number* a, const typename S::Number* b, i
             finish(0, __builtin_shufflevector(p, q, 0, 2, 4, 6) + __builtin_shufflevector(p, q, 1, 3, 5, 7));
         else finish(0, __builtin_shufflevector(p, q, 0, 2) + __builtin_shufflevector(p, q, 1, 3));
     });
+}
+
+// The same from a packed slice.
+template <class S, int columns, bool store>
+ZQR_INLINE void tile(const typename S::Number* a, const typename S::Number* b, int k, typename S::Number* c, int ldc,
+                     int wanted)
+{
+    tile<S, columns, store>(a, b, S::step_size, columns * S::step_size, k, c, ldc, wanted);
 }
 
 } // namespace zqr
