@@ -11,12 +11,12 @@ struct Shape {
     const char* against = "double";
 };
 
-template <class T> void complex_row(const Shape& s)
+template <class T> void transform_row(const Shape& s, int domain = DFTI_COMPLEX)
 {
     DFTI_DESCRIPTOR_HANDLE h;
     const int precision = sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE;
-    if (s.rank == 1) DftiCreateDescriptor(&h, precision, DFTI_COMPLEX, 1, s.n[0]);
-    else DftiCreateDescriptor(&h, precision, DFTI_COMPLEX, s.rank, s.n);
+    if (s.rank == 1) DftiCreateDescriptor(&h, precision, domain, 1, s.n[0]);
+    else DftiCreateDescriptor(&h, precision, domain, s.rank, s.n);
     double points = 1;
     for (int i = 0; i < s.rank; i++) points *= s.n[i];
     if (s.batch > 1) {
@@ -26,8 +26,19 @@ template <class T> void complex_row(const Shape& s)
         DftiSetValue(h, DFTI_INPUT_DISTANCE, s.stride == 1 ? s.n[0] : 1);
     }
     DftiSetValue(h, DFTI_FORWARD_SCALE, 1 / std::sqrt(points));  // so that repeated transforms stay finite
+    if (domain == DFTI_REAL && s.rank > 1) {  // complex spectra in place of the reals
+        const int kept = s.n[s.rank - 1] / 2 + 1;
+        int reals[4] = {}, complexes[4] = {};
+        for (int d = s.rank, stride = kept; d > 0; d--) {
+            if (d == s.rank) reals[d] = complexes[d] = 1;
+            else complexes[d] = stride, reals[d] = 2 * stride, stride *= s.n[d - 1];
+        }
+        DftiSetValue(h, DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX);
+        DftiSetValue(h, DFTI_INPUT_STRIDES, reals);
+        DftiSetValue(h, DFTI_OUTPUT_STRIDES, complexes);
+    }
     DftiCommitDescriptor(h);
-    const auto x = bench::numbers<T>(2 * size_t(points) * s.batch);
+    const auto x = bench::numbers<T>(2 * size_t(points) * s.batch + 2);
     bench::row(s.name, 5 * points * std::log2(points) * s.batch, s.against, [=] { DftiComputeForward(h, x.get()); });
 }
 
@@ -41,9 +52,16 @@ BENCH(dfti)
         {"zfft 60, 1000 times", 1, {60}, 1000}, {"zfft 60, 1000 interleaved", 1, {60}, 1000, 1000},
         {"zfft 512 x 512", 2, {512, 512}}, {"zfft 1000 x 1000", 2, {1000, 1000}}, {"zfft 64 x 64 x 64", 3, {64, 64, 64}},
     };
-    for (const Shape& s : shapes) complex_row<double>(s);
-    complex_row<float>({"cfft 1024", 1, {1024}, 1, 1, "single"});
-    complex_row<float>({"cfft 512 x 512", 2, {512, 512}, 1, 1, "single"});
+    for (const Shape& s : shapes) transform_row<double>(s);
+    transform_row<float>({"cfft 1024", 1, {1024}, 1, 1, "single"});
+    transform_row<float>({"cfft 512 x 512", 2, {512, 512}, 1, 1, "single"});
+    // The share is how many times faster than the complex transform a real one is.
+    const Shape real_shapes[] = {
+        {"dfft 60", 1, {60}, 1, 1, "zfft 60"}, {"dfft 1000", 1, {1000}, 1, 1, "zfft 1000"}, {"dfft 1024", 1, {1024}, 1, 1, "zfft 1024"},
+        {"dfft 4096", 1, {4096}, 1, 1, "zfft 4096"}, {"dfft 512 x 512", 2, {512, 512}, 1, 1, "zfft 512 x 512"},
+        {"dfft 1000 x 1000", 2, {1000, 1000}, 1, 1, "zfft 1000 x 1000"}, {"dfft 64 x 64 x 64", 3, {64, 64, 64}, 1, 1, "zfft 64 x 64 x 64"},
+    };
+    for (const Shape& s : real_shapes) transform_row<double>(s, DFTI_REAL);
     bench::row("create and commit 1024", 1, "double", [] {
         DFTI_DESCRIPTOR_HANDLE h;
         DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 1, 1024);

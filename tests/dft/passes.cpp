@@ -24,6 +24,13 @@ int zqr_dft_r7v_z2_r_dft(Z*, const int*, const int*, const int*, DimensionKernel
 int zqr_dft_r7v_ddz2_c_out_dft(const double*, Z*, const int*, const int*, const int*, const int*, const int*, DimensionKernel, DftNode*,
                                int*, void*);
 int zqr_dft_r7v_dz2_c_dft(double*, const int*, const int*, const int*, DimensionKernel, DftNode*, int*, void*);
+int zqr_dft_r7v_dz2_r_dft(double*, const int*, const int*, const int*, DimensionKernel, DftNode*, int*, void*);
+int zqr_dft_r7v_xdzdft_out_mult(DftNode*, const double*, Z*, DimensionKernel, int, void*);
+int zqr_dft_r7v_xdzzdft2d_tmp(const double*, Z*, const int*, const int*, const int*, int, Z*, DftNode*, void*);
+int zqr_dft_r7v_ddz2_nd_out_par(const double*, Z*, const Share*, DimensionKernel, DimensionKernel, DftNode*, void*);
+int zqr_dft_r7v_ddz1_nd_out_par(Z*, const Share*, const int*, DftNode*, DimensionKernel, DftNode*, void*);
+int zqr_dft_r7v_zzd2_nd_out_par(const Z*, double*, const Share*, DimensionKernel, DimensionKernel, DftNode*, void*);
+int zqr_dft_r7v_zzd1_nd_out_par(const Z*, Z*, const Share*, const int*, DimensionKernel, DftNode*, DftNode*, void*);
 int zqr_dft_r7v_z2_nd_par(Z*, const Share*, DimensionKernel, DimensionKernel, DftNode*, void*);
 int zqr_dft_r7v_z1_nd_par(Z*, const Share*, const int*, DftNode*, DimensionKernel, DftNode*, void*);
 
@@ -103,6 +110,78 @@ TEST(Passes, RealLinesKeepTheirPlace)
         std::vector<Z> y(60, Z(5));
         zqr_dft_r7v_ddz2_c_out_dft(x.data(), y.data(), &one, &dist, &stride, &dist, &count, fill, &d, &status, nullptr);
         EXPECT_EQ(std::count(y.begin(), y.end(), Z(1, 1)), spectrum);
+    }
+}
+
+// In place, where results may lie on lines that are still to be read.
+TEST(Passes, RealBatchInPlace)
+{
+    const int n = 6, count = 5;
+    DftNode d = {};
+    d.length = n;
+    d.placement = DFTI_INPLACE;
+    d.in_stride = count;
+    d.input_distance = 1;
+    const DimensionKernel spread = [](void* in, void* out, DftNode* d, void*) {
+        double x[n];
+        memcpy(x, in, sizeof x);
+        for (int k = 0; k < d->length / 2 + 1; k++) ((Z*)out)[k] = Z(x[k], -1);
+        return 0;
+    };
+    std::vector<double> x(2 * count * (n / 2 + 1));
+    std::iota(x.begin(), x.end(), 0);
+    EXPECT_EQ(zqr_dft_r7v_xdzdft_out_mult(&d, x.data(), (Z*)x.data(), spread, count, nullptr), 0);
+    for (int i = 0; i < count * (n / 2 + 1); i++) EXPECT_EQ(((Z*)x.data())[i], Z(i, -1));
+
+    budget = 100;
+    DftNode first = {};
+    first.next_dimension = &d;
+    const int dist = 1, stride = 8, pairs = 3;
+    int status;
+    std::vector<double> y(8 * n, 0);
+    zqr_dft_r7v_dz2_r_dft(y.data(), &dist, &stride, &pairs, add_one<Z>, &first, &status, nullptr);
+    for (int i = 0; i < 8 * n; i++) EXPECT_EQ(y[i], i % 8 < 6 && i % 2 == 0);
+}
+
+// A real array of three dimensions, its planes and then the rest, as threads do it.
+TEST(Passes, RealArrayInShares)
+{
+    const int n[3] = {5, 6, 9}, third = 2, m = 5, total = 270, spectrum = 150;
+    const int reals[4] = {0, 54, 9, 1}, complexes[4] = {0, 30, 5, 1};
+    std::vector<double> x(total), back(total);
+    for (double& v : x) v = rand() % 100;
+    std::vector<Z> expected(spectrum), y(spectrum), z(spectrum);
+    for (bool backward : {false, true}) {
+        DFTI_DESCRIPTOR_HANDLE h;
+        ASSERT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_REAL, 3, n), 0);
+        DftiSetValue(h, DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX);
+        DftiSetValue(h, DFTI_PLACEMENT, DFTI_NOT_INPLACE);
+        DftiSetValue(h, DFTI_INPUT_STRIDES, backward ? complexes : reals);
+        DftiSetValue(h, DFTI_OUTPUT_STRIDES, backward ? reals : complexes);
+        DftiSetValue(h, DFTI_BACKWARD_SCALE, 1.0 / total);
+        ASSERT_EQ(DftiCommitDescriptor(h), 0);
+        auto* node = (DftNode*)h;
+        DftNode* d = node->next_dimension->next_dimension;
+        std::vector<char> work(node->work_size + 64);
+        if (!backward) {
+            ASSERT_EQ(DftiComputeForward(h, x.data(), expected.data()), 0);
+            for (Share s : {Share{0, 2}, Share{2, 3}}) zqr_dft_r7v_ddz2_nd_out_par(x.data(), y.data(), &s, nullptr, nullptr, node, work.data());
+            for (Share s : {Share{0, 4}, Share{4, 2}}) {
+                zqr_dft_r7v_ddz1_nd_out_par(y.data(), &s, &third, node, d->kernels[zqr::double_complex][0], d, work.data());
+            }
+            for (int i = 0; i < spectrum; i++) EXPECT_NEAR(y[i].re, expected[i].re, 1e-10);
+            zqr_dft_r7v_xdzzdft2d_tmp(x.data(), z.data(), &reals[3], &reals[2], &complexes[3], 0, y.data(), node, work.data());
+            Share one = {0, 1};
+            zqr_dft_r7v_ddz2_nd_out_par(x.data(), y.data(), &one, nullptr, nullptr, node, work.data());
+            for (int i = 0; i < m * n[1]; i++) EXPECT_NEAR(y[i].im, z[i].im, 1e-10);
+        } else {
+            for (Share s : {Share{0, 4}, Share{4, 2}}) {
+                zqr_dft_r7v_zzd1_nd_out_par(expected.data(), y.data(), &s, &third, d->kernels[zqr::double_complex][1], node, d, work.data());
+            }
+            for (Share s : {Share{0, 2}, Share{2, 3}}) zqr_dft_r7v_zzd2_nd_out_par(y.data(), back.data(), &s, nullptr, nullptr, node, work.data());
+            for (int i = 0; i < total; i++) EXPECT_NEAR(back[i], x[i], 1e-10);
+        }
+        DftiFreeDescriptor(&h);
     }
 }
 

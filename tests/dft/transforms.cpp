@@ -289,11 +289,11 @@ template <class T> void check_real(const Case& c, const Data& known, bool in_pla
 
 const Case cases[] = {
     // A line of every kind: tiny, factored, prime, powers of two, long.
-    {{1}}, {{2}}, {{3}}, {{4}}, {{16}}, {{17}}, {{32}}, {{60}}, {{89}}, {{97}}, {{1000}}, {{1155}}, {{2048}}, {{5040}},
+    {{1}}, {{2}}, {{3}}, {{4}}, {{8}}, {{16}}, {{17}}, {{32}}, {{60}}, {{64}}, {{89}}, {{97}}, {{1000}}, {{1155}}, {{2048}}, {{5040}},
     {{1}, 3}, {{7}, 1, spaced, spaced}, {{60}, 5}, {{60}, 5, spaced, dense}, {{60}, 5, dense, spaced}, {{1000}, 3, spaced, spaced},
     {{12}, 21, interleaved, interleaved}, {{12}, 21, interleaved, dense}, {{40}, 9, dense, interleaved},
     // Planes and more
-    {{1, 64}}, {{64, 1}}, {{2, 3}}, {{40, 36}}, {{5, 33}, 3}, {{33, 20}, 2, spaced, spaced}, {{20, 33}, 2, spaced, dense},
+    {{1, 64}}, {{64, 1}}, {{2, 3}}, {{16, 8}}, {{40, 36}}, {{5, 33}, 3}, {{33, 20}, 2, spaced, spaced}, {{20, 33}, 2, spaced, dense},
     {{12, 18}, 7, interleaved, interleaved}, {{18, 12}, 7, interleaved, spaced}, {{18, 12}, 1, dense, turned}, {{9, 17}, 2, turned, dense},
     {{8, 9, 10}}, {{10, 9, 8}, 2, spaced, spaced}, {{4, 6, 5}, 3, interleaved, interleaved}, {{4, 6, 5}, 2, dense, turned},
     {{3, 4, 5, 6}, 2, spaced, dense}, {{2, 3, 1, 4, 2, 3, 2}, 2, dense, spaced},

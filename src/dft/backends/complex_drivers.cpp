@@ -1,4 +1,4 @@
-// Complex transforms of any rank over a batch, and the parts of them that a thread layer runs by itself.
+// Complex transforms of any rank over a batch.
 #include "dft/backends/lines.h"
 
 namespace zqr {
@@ -58,7 +58,7 @@ template <class T, bool backward> int transform_in_place(DftNode* node, void* da
     return transform<T, backward, true>(node, data, data, count, work);
 }
 
-// ---- Planes and lines
+// ---- Planes
 
 template <class T> int plane_out(const Cx<T>* in, Cx<T>* out, const int* in_stride0, const int* in_stride1, const int* out_stride0,
                                  const int* out_stride1, DimensionKernel kernel0, DimensionKernel kernel1, DftNode* node, void* work)
@@ -76,31 +76,6 @@ int plane(Cx<T>* data, const int* stride0, const int* stride1, DimensionKernel k
     return plane_out<T>(data, data, stride0, stride1, stride0, stride1, kernel0, kernel1, node, work);
 }
 
-// The block exponent and the buffer are the callers' old concern; the engine has its own.
-template <class T> int lines_out(const Cx<T>* in, int in_stride, Cx<T>* out, int out_stride, DimensionKernel kernel, DftNode* record,
-                                 int count, int in_dist, int out_dist, void*, int, void* work)
-{
-    const int n = record->length;
-    return run_lines<Cx<T>, Cx<T>>({in, n, in_stride, in_dist}, {out, n, out_stride, out_dist}, count, kernel, record, work);
-}
-
-template <class T>
-int lines(Cx<T>* data, int stride, DimensionKernel kernel, DftNode* record, int count, int dist, void*, int, void* work)
-{
-    return lines_out<T>(data, stride, data, stride, kernel, record, count, dist, dist, nullptr, 0, work);
-}
-
-template <class T> int batch_out(DftNode* record, const Cx<T>* in, Cx<T>* out, DimensionKernel kernel, int count, void* work)
-{
-    return lines_out<T>(in, record->in_stride, out, record->out_stride, kernel, record, count, record->input_distance,
-                        record->output_distance, nullptr, 0, work);
-}
-
-template <class T> int batch(DftNode* record, Cx<T>* data, DimensionKernel kernel, int count, void* work)
-{
-    return lines<T>(data, record->in_stride, kernel, record, count, record->input_distance, nullptr, 0, work);
-}
-
 } // namespace
 
 #define DIRECTION(t, T, name, backward)                                          \
@@ -109,11 +84,7 @@ template <class T> int batch(DftNode* record, Cx<T>* data, DimensionKernel kerne
 #define PRECISION(t, T)                                                          \
     DIRECTION(t, T, forward, false) DIRECTION(t, T, backward, true)              \
     ZQR_EXPORT_AS(zqr_dft_r7v_x##t##dft2d, plane<T>)                             \
-    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##dft2d_out, plane_out<T>)                     \
-    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##dft1d_copy, lines<T>)                        \
-    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##dft1d_out_copy, lines_out<T>)                \
-    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##dft_mult, batch<T>)                          \
-    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##dft_out_mult, batch_out<T>)
+    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##dft2d_out, plane_out<T>)
 PRECISION(c, float) PRECISION(z, double)
 
 } // namespace zqr

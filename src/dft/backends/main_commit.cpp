@@ -144,6 +144,10 @@ template <bool wide> int plan_real(DftNode* d, DftNode* head)
     const int order = complex_spectrum ? 0 : head->packed_format - DFTI_CCS_FORMAT;
     if (order > 2) return DFTI_UNIMPLEMENTED;
     std::copy_n(real_primitives[wide][order], 2, d->real_primitives[wide]);
+    if (d->length >= 2 && d->length <= 64 && power_of_two(d->length) && head->in_stride == 1 && head->out_stride == 1) {
+        wide ? zqr_dft_r7v_set_codelet_df(d) : zqr_dft_r7v_set_codelet_sf(d);
+        return wide ? zqr_dft_r7v_set_codelet_db(d) : zqr_dft_r7v_set_codelet_sb(d);
+    }
     if (wide) set_kernels(d, double_real, zqr_dft_r7v_xrvos_fwd_rtocomplex_64f, zqr_dft_r7v_xrvos_inv_complextor_64f);
     else set_kernels(d, single_real, zqr_dft_r7v_xrvos_fwd_rtocomplex_32f, zqr_dft_r7v_xrvos_inv_complextor_32f);
     return make_plan<real_plan, wide>(d);

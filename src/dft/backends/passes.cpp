@@ -1,12 +1,21 @@
 // Parts of a transform that a thread layer gives to its threads: lines of one dimension, and planes or lines of an array
 // of any rank. Scalars come by address; a pass reports through a status word.
 #include "dft/backends/lines.h"
+#include "dft/backends/plan_kernels.h"
 
 extern "C" {
 #define ZQR_PLANE(t, T)                                                                                             \
     int zqr_dft_r7v_x##t##dft2d_out(const T* in, T* out, const int*, const int*, const int*, const int*,            \
                                     zqr::DimensionKernel, zqr::DimensionKernel, zqr::DftNode*, void* work);
 ZQR_PLANE(c, zqr::Cx<float>) ZQR_PLANE(z, zqr::Cx<double>)
+#define ZQR_REAL_PLANE(name, In, Out) \
+    int zqr_dft_r7v_x##name##dft2d(const In* in, Out* out, const int*, const int*, const int*, const int*, zqr::DftNode*, void* work);
+ZQR_REAL_PLANE(scc, float, zqr::Cx<float>) ZQR_REAL_PLANE(dzz, double, zqr::Cx<double>)
+ZQR_REAL_PLANE(ccs, zqr::Cx<float>, float) ZQR_REAL_PLANE(zzd, zqr::Cx<double>, double)
+#define ZQR_BY_ROW(t, In, Out)                                                                                          \
+    int zqr_dft_r7v_##t##_complex_for_real_by_row(const In* in, Out* out, const int*, const int*, const int*, const int*, \
+        zqr::DftNode*, zqr::DimensionKernel, void* block, void* work, int in_first, int out_first, int count);
+ZQR_BY_ROW(c, float, float) ZQR_BY_ROW(d, double, double) ZQR_BY_ROW(cs, zqr::Cx<float>, float) ZQR_BY_ROW(zd, zqr::Cx<double>, double)
 }
 
 namespace zqr {
@@ -15,8 +24,7 @@ namespace {
 // ---- Lines of one dimension
 
 int all(const DftNode* d) { return d->length; }
-int half(const DftNode* d) { return d->length / 2 + 1; }
-int packed(const DftNode* d) { return d->packed_format == DFTI_CCS_FORMAT ? 2 * half(d) : d->length; }
+int packed(const DftNode* d) { return d->packed_format == DFTI_CCS_FORMAT ? 2 * half_length(d) : d->length; }
 
 using Extent = int(const DftNode*);
 
@@ -38,6 +46,76 @@ template <class T> int second_lines(T* data, const int* dist, const int* stride,
                                     int* status, void* work)
 {
     return lines<T, all, all>(data, stride, dist, count, kernel, first->next_dimension, status, work);
+}
+
+// The second dimension of real rows whose spectra are packed: complex lines in pairs of reals.
+template <class T, auto by_row> int second_pairs(T* data, const int* dist, const int* stride, const int* count, DimensionKernel kernel,
+                                                 DftNode* first, int* status, void* work)
+{
+    return *status = by_row(data, data, dist, stride, dist, stride, first, kernel, nullptr, work, 0, 0, *count);
+}
+template <class In, class T, auto by_row>
+int second_pairs_out(const In* in, T* out, const int* count, DimensionKernel kernel, DftNode* first, int* status, void* work)
+{
+    const DftNode* next = first->next_dimension;
+    return *status = by_row(in, out, &first->in_stride, &next->in_stride, &first->out_stride, &next->out_stride, first, kernel, nullptr,
+                            work, 0, 0, *count);
+}
+
+// ---- Blocks of lines. The block exponent and the buffer are the callers' old concern.
+
+template <class In, Extent read, class Out, Extent written>
+int block_out(const In* in, int in_stride, Out* out, int out_stride, DimensionKernel kernel, DftNode* d, int count, int in_dist,
+              int out_dist, void*, int, void* work)
+{
+    return run_lines<In, Out>({in, read(d), in_stride, in_dist}, {out, written(d), out_stride, out_dist}, count, kernel, d, work);
+}
+
+template <class T>
+int block(T* data, int stride, DimensionKernel kernel, DftNode* d, int count, int dist, void*, int, void* work)
+{
+    return block_out<T, all, T, all>(data, stride, data, stride, kernel, d, count, dist, dist, nullptr, 0, work);
+}
+
+template <class T>
+int block_side_by_side(const T* in, T* out, int in_stride, int out_stride, DimensionKernel kernel, DftNode* d, int count, int in_dist,
+                       void*, int, void* work)
+{
+    return block_out<T, all, T, all>(in, in_stride, out, out_stride, kernel, d, count, in_dist, 1, nullptr, 0, work);
+}
+
+template <class T> int batch(DftNode* d, T* data, DimensionKernel kernel, int count, void* work)
+{
+    return block(data, d->in_stride, kernel, d, count, d->input_distance, nullptr, 0, work);
+}
+
+// A whole batch. In place both sides have the strides of the input, each in its own unit, and a result may lie on a later
+// line: all are computed before any is written.
+template <class In, Extent read, class Out, Extent written>
+int batch_out(DftNode* d, const In* in, Out* out, DimensionKernel kernel, int count, void* work)
+{
+    const int is = d->in_stride, id = d->input_distance, n = written(d);
+    if (d->placement == DFTI_NOT_INPLACE) {
+        return block_out<In, read, Out, written>(in, is, out, d->out_stride, kernel, d, count, id, d->output_distance, nullptr, 0, work);
+    }
+    Scratch memory;
+    auto* rows = (Out*)memory.get(uint64_t(n) * std::max(count, 0) * sizeof(Out));
+    if (!rows) return DFTI_MEMORY_ERROR;
+    const int status = block_out<In, read, Out, written>(in, is, rows, 1, kernel, d, count, id, n, nullptr, 0, work);
+    if (!status) scatter_lines(n, count, rows, n, out, is, id);
+    return status;
+}
+
+// Packed spectra: forward in direction 0, backward in direction 1.
+template <class T> int packed_block(const T* in, int in_stride, T* out, int out_stride, DimensionKernel kernel, DftNode* d, int count,
+                                    int in_dist, int out_dist, int direction, void*, int, void* work)
+{
+    return (direction ? block_out<T, packed, T, all> : block_out<T, all, T, packed>)(in, in_stride, out, out_stride, kernel, d, count,
+                                                                                     in_dist, out_dist, nullptr, 0, work);
+}
+template <class T> int packed_batch(DftNode* d, const T* in, T* out, DimensionKernel kernel, int direction, int count, void* work)
+{
+    return (direction ? batch_out<T, packed, T, all> : batch_out<T, all, T, packed>)(d, in, out, kernel, count, work);
 }
 
 // ---- Arrays
@@ -84,39 +162,73 @@ int planes(T* data, const Share* share, DimensionKernel kernel0, DimensionKernel
     });
 }
 
+// Real planes take their kernels from the node.
+template <class In, class Out, auto plane>
+int real_planes(const In* in, Out* out, const Share* share, DimensionKernel, DimensionKernel, DftNode* head, void* work)
+{
+    const DftNode* next = head->next_dimension;
+    return for_each_position(*share, head, 0, 1, [=](int from, int to) {
+        return plane(in + from, out + to, &head->in_stride, &next->in_stride, &head->out_stride, &next->out_stride, head, work);
+    });
+}
+
 // A position has all lines along dimension k that lie side by side.
-template <class T, int DftNode::*stride>
-int lines_of_array(T* data, const Share* share, const int* k, DftNode* head, DimensionKernel kernel, DftNode* d, void* work)
+template <class T, int DftNode::*from, int DftNode::*to, Extent first_length>
+int array_lines_out(const T* in, T* out, const Share* share, const int* k, DimensionKernel kernel, DftNode* head, DftNode* d, void* work)
 {
     const bool first = *k == 0;
     const DftNode* side = first ? head->next_dimension : head;
-    return for_each_position(*share, head, *k, first, [=](int in, int out) {
-        T* at = data + (stride == &DftNode::in_stride ? in : out);
-        return run_lines<T, T>({at, d->length, d->*stride, side->*stride}, {at, d->length, d->*stride, side->*stride}, side->length,
-                               kernel, d, work);
+    const int count = first ? side->length : first_length(side);
+    return for_each_position(*share, head, *k, first, [=](int in_offset, int out_offset) {
+        const int at = from == &DftNode::in_stride ? in_offset : out_offset, result = to == &DftNode::in_stride ? in_offset : out_offset;
+        return run_lines<T, T>({in + at, d->length, d->*from, side->*from}, {out + result, d->length, d->*to, side->*to}, count, kernel, d, work);
     });
+}
+template <class T, int DftNode::*stride, Extent first_length>
+int array_lines(T* data, const Share* share, const int* k, DftNode* head, DimensionKernel kernel, DftNode* d, void* work)
+{
+    return array_lines_out<T, stride, stride, first_length>(data, data, share, k, kernel, head, d, work);
 }
 
 } // namespace
 
 #define EXPORT(name, ...) ZQR_EXPORT_AS(zqr_dft_r7v_##name, __VA_ARGS__)
 
-#define COMPLEX(t, T)                                                                                              \
-    EXPORT(t##2_c_dft, lines<T, all, all>)                                                               \
-    EXPORT(t##2_r_dft, second_lines<T>)                                                                  \
+#define COMPLEX(t, T)                                                                          \
+    EXPORT(t##2_c_dft, lines<T, all, all>)                                                     \
+    EXPORT(t##2_r_dft, second_lines<T>)                                                        \
     EXPORT(t##2_c_out_dft, lines_out<T, all, T, all>)                                          \
-    EXPORT(t##2_nd_par, planes<T, zqr_dft_r7v_x##t##dft2d_out>)                                          \
-    EXPORT(t##2_nd_out_par, planes_out<T, zqr_dft_r7v_x##t##dft2d_out>)                                  \
-    EXPORT(t##1_nd_par, lines_of_array<T, &DftNode::in_stride>)                                          \
-    EXPORT(t##1_nd_out_par, lines_of_array<T, &DftNode::out_stride>)
+    EXPORT(t##2_nd_par, planes<T, zqr_dft_r7v_x##t##dft2d_out>)                                \
+    EXPORT(t##2_nd_out_par, planes_out<T, zqr_dft_r7v_x##t##dft2d_out>)                        \
+    EXPORT(t##1_nd_par, array_lines<T, &DftNode::in_stride, all>)                              \
+    EXPORT(t##1_nd_out_par, array_lines<T, &DftNode::out_stride, all>)                         \
+    EXPORT(x##t##dft1d_copy, block<T>)                                                         \
+    EXPORT(x##t##dft1d_out_copy, block_out<T, all, T, all>)                                    \
+    EXPORT(x##t##dft_mult, batch<T>)                                                           \
+    EXPORT(x##t##dft_out_mult, batch_out<T, all, T, all>)
 COMPLEX(c, Cx<float>) COMPLEX(z, Cx<double>)
 
-// Real lines: packed spectra in the real array, forward and backward; complex storage.
-#define REAL(r, c, T)                                               \
-    EXPORT(r##c##2_c_dft, lines<T, all, packed>)                    \
-    EXPORT(c##r##2_c_dft, lines<T, packed, all>)                    \
-    EXPORT(c##c##r##2_c_dft, lines<T, all, all>)                    \
-    EXPORT(r##r##c##2_c_out_dft, lines_out<T, all, Cx<T>, half>)
-REAL(s, c, float) REAL(d, z, double)
+// Real lines: r and c are the letters of the real and the complex type, `row` that of the passes over pairs of reals.
+#define REAL(r, c, T, row)                                                                     \
+    EXPORT(r##c##2_c_dft, lines<T, all, packed>)                                               \
+    EXPORT(c##r##2_c_dft, lines<T, packed, all>)                                               \
+    EXPORT(c##c##r##2_c_dft, lines<T, all, all>)                                               \
+    EXPORT(r##r##c##2_c_out_dft, lines_out<T, all, Cx<T>, half_length>)                        \
+    EXPORT(r##c##2_r_dft, second_pairs<T, zqr_dft_r7v_##row##_complex_for_real_by_row>)        \
+    EXPORT(c##r##2_r_dft, second_pairs<T, zqr_dft_r7v_##row##_complex_for_real_by_row>)        \
+    EXPORT(c##r##2_r_out_dft, second_pairs_out<T, T, zqr_dft_r7v_##row##_complex_for_real_by_row>)          \
+    EXPORT(c##c##r##2_r_out_dft, second_pairs_out<Cx<T>, T, zqr_dft_r7v_##c##r##_complex_for_real_by_row>)  \
+    EXPORT(x##r##c##dft_out_mult, batch_out<T, all, Cx<T>, half_length>)                       \
+    EXPORT(x##c##r##dft_out_mult, batch_out<Cx<T>, half_length, T, all>)                       \
+    EXPORT(x##r##c##dft1d_out_copy, block_out<T, all, Cx<T>, half_length>)                     \
+    EXPORT(x##c##r##dft1d_out_copy, block_out<Cx<T>, half_length, T, all>)                     \
+    EXPORT(x##c##r##dft1d_copy, block_side_by_side<Cx<T>>)                                     \
+    EXPORT(x##r##dft_out_mult, packed_batch<T>)                                                \
+    EXPORT(x##r##dft1d_out_copy, packed_block<T>)                                              \
+    EXPORT(r##r##c##2_nd_out_par, real_planes<T, Cx<T>, zqr_dft_r7v_x##r##c##c##dft2d>)        \
+    EXPORT(c##c##r##2_nd_out_par, real_planes<Cx<T>, T, zqr_dft_r7v_x##c##c##r##dft2d>)        \
+    EXPORT(r##r##c##1_nd_out_par, array_lines<Cx<T>, &DftNode::out_stride, half_length>)       \
+    EXPORT(c##c##r##1_nd_out_par, array_lines_out<Cx<T>, &DftNode::in_stride, &DftNode::in_stride, half_length>)
+REAL(s, c, float, c) REAL(d, z, double, d)
 
 } // namespace zqr

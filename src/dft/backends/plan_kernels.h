@@ -19,6 +19,12 @@ int zqr_dft_r7v_xc_f2_1db(void* in, void* out, zqr::DftNode*, void* work);
 int zqr_dft_r7v_xc_f4_1df(void* in, void* out, zqr::DftNode*, void* work);
 int zqr_dft_r7v_xc_f4_1db(void* in, void* out, zqr::DftNode*, void* work);
 #undef ZQR_KERNELS
+
+// Install the kernels of real powers of two up to 64, which need no plan either.
+int zqr_dft_r7v_set_codelet_df(zqr::DftNode*);
+int zqr_dft_r7v_set_codelet_db(zqr::DftNode*);
+int zqr_dft_r7v_set_codelet_sf(zqr::DftNode*);
+int zqr_dft_r7v_set_codelet_sb(zqr::DftNode*);
 }
 
 namespace zqr {
@@ -37,6 +43,14 @@ inline bool is_ccs(const DftNode* d)
 }
 inline int half_length(const DftNode* d) { return d->length / 2 + 1; }
 inline int spectrum_length(const DftNode* d) { return is_ccs(d) ? 2 * half_length(d) : d->length; }
+
+// Where the parts of a packed spectrum lie: the first complex number of both parts, and the last real one of an even length.
+struct PackedOrder {
+    int pairs, middle;
+
+    PackedOrder(int format, int n) : pairs(format == DFTI_PACK_FORMAT || (format == DFTI_PERM_FORMAT && n % 2) ? 1 : 2),
+                                     middle(format == DFTI_PERM_FORMAT ? 1 : format == DFTI_PACK_FORMAT ? n - 1 : n) {}
+};
 
 // Whether the backward kernels read Perm order instead: its lines are no longer than the results.
 inline bool reads_perm(const DftNode* d) { return d->work_rank >= 2 && d->placement == DFTI_NOT_INPLACE && is_ccs(d); }

@@ -25,12 +25,12 @@ struct Side {
     static Side output(const DftNode* node) { return of<&DftNode::out_stride, &DftNode::output_distance>(node); }
 
     // Without gaps, from a first dimension of this length on.
-    static Side dense(const DftNode* node, int first)
+    static Side dense(const DftNode* node, int rank, int first)
     {
         Side s = {{1}, first};
-        int k = 0;
-        while ((node = node->next_dimension)) {
-            s.stride[++k] = s.dist;
+        for (int k = 1; k < rank; k++) {
+            node = node->next_dimension;
+            s.stride[k] = s.dist;
             s.dist *= node->length;
         }
         return s;
@@ -43,14 +43,16 @@ DimensionKernel no_kernels(const DftNode*) { return nullptr; }
 template <class T> DimensionKernel complex_forward(const DftNode* d) { return d->kernels[complex_kind<T>][0]; }
 template <class T> DimensionKernel complex_backward(const DftNode* d) { return d->kernels[complex_kind<T>][1]; }
 
+// Runs these kernels, or copies, along the first dimensions of a batch of arrays.
 template <class In, class Out>
-int pass(DftNode* node, const In* in, int in_length, const Side& from, Out* out, int out_length, const Side& to, int count,
+int pass(DftNode* node, int rank, const In* in, int in_length, const Side& from, Out* out, int out_length, const Side& to, int count,
          DimensionKernel first, OtherKernels others, void* work)
 {
     Levels<In, Out> levels(work);
     levels.add({{in_length, from.stride[0]}, {out_length, to.stride[0]}, first, node});
-    int k = 1;
-    for (DftNode* d = node->next_dimension; d; d = d->next_dimension, k++) {
+    DftNode* d = node;
+    for (int k = 1; k < rank; k++) {
+        d = d->next_dimension;
         levels.add({{d->length, from.stride[k]}, {d->length, to.stride[k]}, others(d), d});
     }
     if (count > 1) levels.add_batch({{count, from.dist}, {count, to.dist}});
@@ -92,67 +94,104 @@ bool lines_coincide(const Side& reals, const Side& spectrum, int rank, int count
     return all && (count == 1 || reals.dist == 2 * spectrum.dist);
 }
 
+template <class T> int forward_arrays(DftNode* node, int rank, const T* in, const Side& from, Cx<T>* out, const Side& to, int count, void* work)
+{
+    return pass(node, rank, in, node->length, from, out, half_length(node), to, count, node->kernels[real_kind<T>][0], complex_forward<T>, work);
+}
+
+// The last step of the way back: the first dimension, from complex to real.
+template <class T> int backward_lines(DftNode* node, int rank, const Cx<T>* in, const Side& from, T* out, const Side& to, int count, void* work)
+{
+    return pass(node, rank, in, half_length(node), from, out, node->length, to, count, backward_from_ccs<T>, no_kernels, work);
+}
+
+// The other dimensions go into a copy of as many arrays at once.
+template <class T>
+int backward_arrays(DftNode* node, int rank, const Cx<T>* in, const Side& from, T* out, const Side& to, int count, int at_once, void* work)
+{
+    const int m = half_length(node);
+    const Side dense = Side::dense(node, rank, m);
+    Scratch memory;
+    auto* copy = (Cx<T>*)memory.get(uint64_t(dense.dist) * at_once * sizeof(Cx<T>));
+    if (!copy) return DFTI_MEMORY_ERROR;
+    const DimensionKernel first = rank == 1 ? copy_line<Cx<T>> : nullptr;
+    int status = 0;
+    for (int t = 0; t < count && !status; t += at_once) {
+        status = pass(node, rank, in + t * from.dist, m, from, copy, m, dense, at_once, first, complex_backward<T>, work);
+        if (!status) status = backward_lines(node, rank, copy, dense, out + t * to.dist, to, at_once, work);
+    }
+    return status;
+}
+
 template <class T> int forward(DftNode* node, const T* in, Cx<T>* out, int count, void* work)
 {
     if (count < 1) return 0;
-    const int n = node->length;
-    Side from = Side::input(node);
-    const Side to = Side::output(node);
-    Scratch memory;
-    if (node->placement == DFTI_INPLACE && !((void*)in == out && lines_coincide(from, to, node->work_rank, count))) {
-        // The batch is read as a whole before any result is written.
-        const Side dense = Side::dense(node, n);
-        auto* copy = (T*)memory.get(uint64_t(dense.dist) * count * sizeof(T));
-        if (!copy) return DFTI_MEMORY_ERROR;
-        pass(node, in, n, from, copy, n, dense, count, copy_line<T>, no_kernels, nullptr);
-        in = copy;
-        from = dense;
+    const int rank = node->work_rank, n = node->length;
+    const Side from = Side::input(node), to = Side::output(node);
+    if (node->placement == DFTI_NOT_INPLACE || ((void*)in == out && lines_coincide(from, to, rank, count))) {
+        return forward_arrays(node, rank, in, from, out, to, count, work);
     }
-    return pass(node, in, n, from, out, half_length(node), to, count, node->kernels[real_kind<T>][0], complex_forward<T>, work);
+    // The batch is read as a whole before any result is written.
+    const Side dense = Side::dense(node, rank, n);
+    Scratch memory;
+    auto* copy = (T*)memory.get(uint64_t(dense.dist) * count * sizeof(T));
+    if (!copy) return DFTI_MEMORY_ERROR;
+    pass(node, rank, in, n, from, copy, n, dense, count, copy_line<T>, no_kernels, nullptr);
+    return forward_arrays(node, rank, (const T*)copy, dense, out, to, count, work);
 }
 
 template <class T> int backward(DftNode* node, const Cx<T>* in, T* out, int count, void* work)
 {
     if (count < 1) return 0;
-    const int n = node->length, m = half_length(node);
+    const int rank = node->work_rank, m = half_length(node);
     const Side from = Side::input(node), to = Side::output(node);
-    const bool line = !node->next_dimension, in_place = node->placement == DFTI_INPLACE;
-    const auto last = [=](const Cx<T>* spectrum, const Side& side, T* result, int arrays) {
-        return pass(node, spectrum, m, side, result, n, to, arrays, backward_from_ccs<T>, no_kernels, work);
-    };
-    if (in_place ? (void*)in == out && lines_coincide(to, from, node->work_rank, count) : line) {
-        if (!line) {
-            const int status = pass(node, in, m, from, (Cx<T>*)in, m, from, count, nullptr, complex_backward<T>, work);
-            if (status) return status;
-        }
-        return last(in, from, out, count);
+    const bool in_place = node->placement == DFTI_INPLACE;
+    if (in_place ? (void*)in == out && lines_coincide(to, from, rank, count) : rank == 1) {
+        int status = 0;
+        if (rank > 1) status = pass(node, rank, in, m, from, (Cx<T>*)in, m, from, count, nullptr, complex_backward<T>, work);
+        return status ? status : backward_lines(node, rank, in, from, out, to, count, work);
     }
-
-    // The other dimensions go into a copy: of one array, or of the batch if its arrays overlap or interleave.
-    const Side dense = Side::dense(node, m);
+    // One array at a time, unless the arrays of the batch overlap or interleave.
     const int at_once = in_place || abs(from.dist) < abs(from.stride[0]) ? count : 1;
-    Scratch memory;
-    auto* copy = (Cx<T>*)memory.get(uint64_t(dense.dist) * at_once * sizeof(Cx<T>));
-    if (!copy) return DFTI_MEMORY_ERROR;
-    int status = 0;
-    for (int t = 0; t < count && !status; t += at_once) {
-        status = pass(node, in + t * from.dist, m, from, copy, m, dense, at_once, line ? copy_line<Cx<T>> : nullptr, complex_backward<T>, work);
-        if (!status) status = last(copy, dense, out + t * to.dist, at_once);
-    }
-    return status;
+    return backward_arrays(node, rank, in, from, out, to, count, at_once, work);
+}
+
+template <class T> int forward_plane(const T* in, Cx<T>* out, const int* in_stride, const int* in_dist, const int* out_stride,
+                                     const int* out_dist, DftNode* node, void* work)
+{
+    return forward_arrays<T>(node, 2, in, {{*in_stride, *in_dist}, 0}, out, {{*out_stride, *out_dist}, 0}, 1, work);
+}
+// The rows go to the caller's array of dense complex rows, the columns from there to the output.
+template <class T> int forward_plane_through(const T* in, Cx<T>* out, const int* in_stride, const int* in_dist, const int* out_stride, int,
+                                             Cx<T>* between, DftNode* node, void* work)
+{
+    const int m = half_length(node);
+    const Side dense = Side::dense(node, 2, m);
+    const int status = pass(node, 2, in, node->length, {{*in_stride, *in_dist}, 0}, between, m, dense, 1,
+                            node->kernels[real_kind<T>][0], no_kernels, work);
+    if (status) return status;
+    return pass<Cx<T>>(node, 2, between, m, dense, out, m, {{*out_stride, node->next_dimension->out_stride}, 0}, 1, nullptr,
+                       complex_forward<T>, work);
+}
+template <class T> int backward_plane(const Cx<T>* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride,
+                                      const int* out_dist, DftNode* node, void* work)
+{
+    return backward_arrays<T>(node, 2, in, {{*in_stride, *in_dist}, 0}, out, {{*out_stride, *out_dist}, 0}, 1, 1, work);
 }
 
 // ---- Packed spectra, in a real array
 
-// Two reals at the places 2c and 2c + 1 of each row, as one complex line per c.
+// Complex columns c of a plane, each element in two places: in a row of reals, or in a complex one.
 template <class T> struct Pairs {
     T* data;
-    int stride, dist;
+    int step, part, dist;  // between columns, between real and imaginary part, between rows
 
-    T& at(int c, int row, int part) const { return data[(2 * c + part) * stride + row * dist]; }
+    static Pairs in_reals(T* row, int first, int stride, int dist) { return {row + first * stride, 2 * stride, stride, dist}; }
+    static Pairs in_complex(T* row, int first, int stride, int dist) { return {row + 2 * first * stride, 2 * stride, 1, 2 * dist}; }
+    T& at(int c, int row, int p) const { return data[c * step + row * dist + p * part]; }
 };
 
-// Transforms `count` such columns, the ones of `from` into those of `to`.
+// Transforms `count` columns along the dimension.
 template <class T>
 int transform_pairs(const Pairs<T>& from, const Pairs<T>& to, int count, DimensionKernel kernel, DftNode* d, void* work)
 {
@@ -163,28 +202,33 @@ int transform_pairs(const Pairs<T>& from, const Pairs<T>& to, int count, Dimensi
     if (!rows) return DFTI_MEMORY_ERROR;
     for (int c = 0; c < count; c += block) {
         const int m = std::min(block, count - c);
-        if (from.stride == 1) gather_lines(n, m, rows, n, &from.at(c, 0, 0), from.dist, 2);
-        else for (int i = 0; i < n; i++) for (int v = 0; v < m; v++) rows[v * n + i] = {from.at(c + v, i, 0), from.at(c + v, i, 1)};
+        if (from.part == 1) gather_lines(n, m, rows, n, &from.at(c, 0, 0), from.dist, from.step);
+        else for_each_element(n, m, from.dist, from.step, [&](int i, int v) { rows[v * n + i] = {from.at(c + v, i, 0), from.at(c + v, i, 1)}; });
         for (int v = 0; v < m; v++) {
             if (const int status = kernel(rows + v * n, rows + v * n, d, work)) return status;
         }
-        if (to.stride == 1) scatter_lines(n, m, rows, n, &to.at(c, 0, 0), to.dist, 2);
-        else for (int i = 0; i < n; i++) for (int v = 0; v < m; v++) to.at(c + v, i, 0) = rows[v * n + i].re, to.at(c + v, i, 1) = rows[v * n + i].im;
+        if (to.part == 1) scatter_lines(n, m, rows, n, &to.at(c, 0, 0), to.dist, to.step);
+        else for_each_element(n, m, to.dist, to.step, [&](int i, int v) {
+            to.at(c + v, i, 0) = rows[v * n + i].re;
+            to.at(c + v, i, 1) = rows[v * n + i].im;
+        });
     }
     return 0;
 }
 
-// Where the parts of a row's spectrum lie.
-struct PackedRow {
-    int pairs, middle;
-
-    PackedRow(int order, int n) : pairs(order == DFTI_CCS_FORMAT || (order == DFTI_PERM_FORMAT && n % 2 == 0) ? 2 : 1),
-                                  middle(order == DFTI_CCS_FORMAT ? n : order == DFTI_PACK_FORMAT ? n - 1 : 1) {}
-};
+// The same for callers with a buffer of their own, which is not needed.
+template <class T, bool complex_source>
+int transform_pairs_at(T* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride, const int* out_dist, DftNode* node,
+                       DimensionKernel kernel, void*, void* work, int in_first, int out_first, int count)
+{
+    const auto from = complex_source ? Pairs<T>::in_complex(in, in_first, *in_stride, *in_dist)
+                                     : Pairs<T>::in_reals(in, in_first, *in_stride, *in_dist);
+    return transform_pairs(from, Pairs<T>::in_reals(out, out_first, *out_stride, *out_dist), count, kernel, node->next_dimension, work);
+}
 
 // The columns of a plane whose rows are spectra: one or two real ones, the others complex.
 template <class T, bool is_backward>
-int transform_columns(const T* in, PackedRow source, int in_stride, int in_dist, T* out, PackedRow target, int out_stride, int out_dist,
+int transform_columns(const T* in, PackedOrder source, int in_stride, int in_dist, T* out, PackedOrder target, int out_stride, int out_dist,
                       DftNode* node, void* work)
 {
     DftNode* d = node->next_dimension;
@@ -197,8 +241,8 @@ int transform_columns(const T* in, PackedRow source, int in_stride, int in_dist,
     int status = real(0, 0);
     if (!status && n % 2 == 0) status = real(source.middle, target.middle);
     if (status) return status;
-    return transform_pairs<T>({(T*)in + source.pairs * in_stride, in_stride, in_dist}, {out + target.pairs * out_stride, out_stride, out_dist},
-                              (n - 1) / 2, d->kernels[complex_kind<T>][is_backward], d, work);
+    return transform_pairs(Pairs<T>::in_reals((T*)in, source.pairs, in_stride, in_dist),
+                           Pairs<T>::in_reals(out, target.pairs, out_stride, out_dist), (n - 1) / 2, d->kernels[complex_kind<T>][is_backward], d, work);
 }
 
 template <class T, bool is_backward>
@@ -206,7 +250,7 @@ int packed_plane(const T* in, T* out, const int* in_stride, const int* in_dist, 
 {
     const int n = node->length, rows = node->next_dimension->length, spectrum = spectrum_length(node), order = node->packed_format;
     const DimensionKernel kernel = node->kernels[real_kind<T>][is_backward];
-    const PackedRow packed(order, n);
+    const PackedOrder packed(order, n);
     if (!is_backward) {
         const int status = run_lines<T, T>({in, n, *in_stride, *in_dist}, {out, spectrum, *out_stride, *out_dist}, rows, kernel, node, work);
         if (status || rows < 2) return status;
@@ -214,7 +258,7 @@ int packed_plane(const T* in, T* out, const int* in_stride, const int* in_dist, 
     }
     // Out of place the rows have room for n reals only.
     const bool perm = reads_perm(node);
-    const PackedRow between = perm ? PackedRow(DFTI_PERM_FORMAT, n) : packed;
+    const PackedOrder between = perm ? PackedOrder(DFTI_PERM_FORMAT, n) : packed;
     const int status = transform_columns<T, true>(in, packed, *in_stride, *in_dist, out, between, *out_stride, *out_dist, node, work);
     if (status) return status;
     return run_lines<T, T>({out, perm ? n : spectrum, *out_stride, *out_dist}, {out, n, *out_stride, *out_dist}, rows, kernel, node, work);
@@ -252,7 +296,12 @@ template <class T, bool is_backward> int packed(DftNode* node, T* data, int coun
     EXPORT(c##r##backward, backward<T>) EXPORT(c##r##backward_out, backward<T>)                 \
     EXPORT(r##forward, packed<T, false>) EXPORT(r##forward_out, packed_out<T, false>)           \
     EXPORT(r##backward, packed<T, true>) EXPORT(r##backward_out, packed_out<T, true>)           \
-    EXPORT(r##c##dft2d, packed_plane<T, false>) EXPORT(c##r##dft2d, packed_plane<T, true>)
+    EXPORT(r##c##c##dft2d, forward_plane<T>) EXPORT(c##c##r##dft2d, backward_plane<T>)          \
+    EXPORT(r##c##c##dft2d_tmp, forward_plane_through<T>)                                        \
+    EXPORT(r##c##dft2d, packed_plane<T, false>) EXPORT(c##r##dft2d, packed_plane<T, true>)      \
+    ZQR_EXPORT_AS(zqr_dft_r7v_##c##r##_complex_for_real_by_row, transform_pairs_at<T, true>)
 PRECISION(s, c, float) PRECISION(d, z, double)
+ZQR_EXPORT_AS(zqr_dft_r7v_c_complex_for_real_by_row, transform_pairs_at<float, false>)
+ZQR_EXPORT_AS(zqr_dft_r7v_d_complex_for_real_by_row, transform_pairs_at<double, false>)
 
 } // namespace zqr
