@@ -25,7 +25,8 @@ template <class T> void transform_row(const Shape& s, int domain = DFTI_COMPLEX)
         DftiSetValue(h, DFTI_INPUT_STRIDES, strides);
         DftiSetValue(h, DFTI_INPUT_DISTANCE, s.stride == 1 ? s.n[0] : 1);
     }
-    DftiSetValue(h, DFTI_FORWARD_SCALE, 1 / std::sqrt(points));  // so that repeated transforms stay finite
+    // Repeated transforms must not fade away: denormal numbers are slow. Half a real spectrum has half the energy.
+    DftiSetValue(h, DFTI_FORWARD_SCALE, std::sqrt((domain == DFTI_REAL ? 2 : 1) / points));
     if (domain == DFTI_REAL && s.rank > 1) {  // complex spectra in place of the reals
         const int kept = s.n[s.rank - 1] / 2 + 1;
         int reals[4] = {}, complexes[4] = {};
