@@ -7,9 +7,8 @@
 #include <initializer_list>
 
 extern "C" {
-// Entry n - 2 transforms n points. Weak, as they are a part of their own.
-extern const zqr::DimensionKernel zqr_dft_r7v_zsmallradix_forward[64] __attribute__((weak));
-extern const zqr::DimensionKernel zqr_dft_r7v_zsmallradix_inverse[64] __attribute__((weak));
+// Straight-line code for 2 to 64 points: entry n - 2 transforms n.
+extern const zqr::DimensionKernel zqr_dft_r7v_zsmallradix_forward[64], zqr_dft_r7v_zsmallradix_inverse[64];
 
 #define ZQR_FOUR_STEP(t)                                                                              \
     int zqr_dft_r7v_x##t##_init_data_1d_via_2d(zqr::DftNode* dimension, zqr::DftNode* head);          \
@@ -98,7 +97,8 @@ template <bool wide> int plan_complex(DftNode* d, DftNode* head)
     if (wide) {
         if (ordered) set_kernels(d, kind, zqr_dft_r7v_xrvos_fwd_64fc, zqr_dft_r7v_xrvos_inv_64fc);
         else set_kernels(d, kind, zqr_dft_r7v_xrvos_fwd_rev_64fc, zqr_dft_r7v_xrvos_inv_rev_64fc);
-        if (ordered && n <= 64 && !power_of_two(n) && zqr_dft_r7v_zsmallradix_forward) {
+        // Up to twice as fast as a plan.
+        if (ordered && n >= 2 && n <= 64) {
             set_kernels(d, kind, zqr_dft_r7v_zsmallradix_forward[n - 2], zqr_dft_r7v_zsmallradix_inverse[n - 2]);
         }
     } else {
