@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <string>
+#include <utility>
 #include <vector>
 
 // ---- Memory that can run out. These take the place of the core library's functions.
@@ -174,11 +175,85 @@ TEST(DescriptorMisuse, Statuses)
     EXPECT_STREQ(DftiErrorMessage(10), DftiErrorMessage(-1));
 }
 
+// ---- What the commit decides
+
+extern "C" int zqr_dft_r7v_threaded_mode_definition_d_c2c_md(DftNode*, int token);
+extern "C" int zqr_dft_r7v_threaded_mode_definition_d_c2c_1d(DftNode*, int token);
+
+TEST(DescriptorThreads, Rules)
+{
+    zqr::ThreadServices four = {};
+    four.group_threads = [] { return 4; };
+    DftNode second = {};
+    const struct { int n0, n1, transforms, user_threads, token, placement, threads; unsigned flags; } cases[] = {
+        {1000, 0, 1, 1, 1, DFTI_INPLACE, 1, zqr::direct_call},  // one line is left to one thread
+        {1000, 0, 2, 1, 1, DFTI_NOT_INPLACE, 4, 0},             // a working set that four threads hold
+        {1000, 0, 2, 1, 0, DFTI_NOT_INPLACE, 9, 0},
+        {1000, 0, 2, 2, 1, DFTI_NOT_INPLACE, 1, 0},             // the user has threads
+        {32, 32, 1, 1, 1, DFTI_INPLACE, 1, zqr::single_plane},  // a small plane
+        {64, 64, 1, 1, 1, DFTI_INPLACE, 4, 0},
+    };
+    for (const auto& c : cases) {
+        DftNode node = {};
+        node.thread_services = &four;
+        node.thread_count = 9;
+        node.precision = DFTI_DOUBLE;
+        node.forward_domain = DFTI_COMPLEX;
+        node.complex_storage = DFTI_COMPLEX_COMPLEX;
+        node.in_stride = node.out_stride = 1;
+        node.length = c.n0;
+        node.work_rank = c.n1 ? 2 : 1;
+        node.total_length = c.n0 * std::max(c.n1, 1);
+        second.length = c.n1;
+        node.next_dimension = c.n1 ? &second : nullptr;
+        node.number_of_transforms = c.transforms;
+        node.number_of_user_threads = c.user_threads;
+        node.placement = c.placement;
+        (c.n1 ? zqr_dft_r7v_threaded_mode_definition_d_c2c_md : zqr_dft_r7v_threaded_mode_definition_d_c2c_1d)(&node, c.token);
+        EXPECT_EQ(node.thread_count, c.threads) << c.n0 << ' ' << c.n1;
+        EXPECT_EQ(node.flags, c.flags) << c.n0 << ' ' << c.n1;
+    }
+}
+
+TEST(DescriptorReport, AfterCommit)
+{
+    const int n[2] = {64, 8};
+    DFTI_DESCRIPTOR_HANDLE h;
+    ASSERT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 2, n), 0);
+    DftiSetValue(h, DFTI_NUMBER_OF_TRANSFORMS, 4);
+    DftiSetValue(h, DFTI_INPUT_DISTANCE, 512);
+    DftiSetValue(h, DFTI_BACKWARD_SCALE, 0.5);
+    int& verbose = *zqr_serv_verbose_mode();
+    const int before = std::exchange(verbose, 1);
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(DftiCommitDescriptor(h), 0);
+    const std::string line = testing::internal::GetCapturedStdout();
+    verbose = before;
+    EXPECT_NE(line.find("FFT: MAIN_DESC | dci64:8:8x8:1:1*4:512:0 | F/B SCALE = 1/0.5 | THR_LIMIT = 1 |"), std::string::npos) << line;
+    DftiFreeDescriptor(&h);
+}
+
+// Real data in place: the complex numbers must lie where the reals do.
+TEST(DescriptorMisuse, RealInPlace)
+{
+    const struct { int in, out, status; } offsets[] = {{0, 0, 0}, {1, 2, 0}, {6, 3, 0}, {1, 1, 3}, {3, 5, 3}};
+    for (auto [in, out, status] : offsets) {
+        DFTI_DESCRIPTOR_HANDLE h;
+        ASSERT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_REAL, 1, 8), 0);
+        const int from[2] = {in, 1}, to[2] = {out, 1};
+        DftiSetValue(h, DFTI_INPUT_STRIDES, from);
+        DftiSetValue(h, DFTI_OUTPUT_STRIDES, to);
+        DftiSetValue(h, DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX);
+        EXPECT_EQ(DftiCommitDescriptor(h), status) << in << ' ' << out;
+        DftiFreeDescriptor(&h);
+    }
+}
+
 // Every place where memory can run out, in turn: nothing leaks, nothing crashes, and a success is one.
 TEST(DescriptorMemory, RunsOut)
 {
     const int plane[2] = {33, 50};
-    for (bool line : {false, true}) {
+    for (auto [line, storage] : {std::pair{true, DFTI_COMPLEX_COMPLEX}, {false, DFTI_COMPLEX_COMPLEX}, {false, DFTI_REAL_REAL}}) {
         bool complete = false;
         for (int allowed = 0; !complete && allowed < 200; allowed++) {
             std::vector<double> x(4000, 0);
@@ -188,14 +263,15 @@ TEST(DescriptorMemory, RunsOut)
             int status = line ? DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 1, 1650)
                               : DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 2, plane);
             if (!status) {
+                DftiSetValue(h, DFTI_COMPLEX_STORAGE, storage);
                 for (int workspace : {DFTI_ALLOW, DFTI_AVOID}) {  // the second commit replaces the first
                     DftiSetValue(h, DFTI_WORKSPACE, workspace);
                     status = DftiCommitDescriptor(h);
                     EXPECT_EQ(get(h, DFTI_COMMIT_STATUS), status ? DFTI_UNCOMMITTED : DFTI_COMMITTED);
                 }
-                if (!status) status = DftiComputeForward(h, x.data());
+                if (!status) status = DftiComputeForward(h, x.data(), x.data() + 2000);
                 complete = !status && allowed_blocks >= 0;
-                if (!status) EXPECT_NEAR(x[2 * 1649], 1, 1e-12);
+                if (!status) EXPECT_NEAR(x[1649], storage == DFTI_REAL_REAL, 1e-12);  // imaginary unless split
                 DftiFreeDescriptor(&h);
             }
             EXPECT_TRUE(status == 0 || status == DFTI_MEMORY_ERROR) << status;

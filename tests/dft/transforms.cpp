@@ -309,7 +309,6 @@ TEST(Transforms, Complex)
             if (in_place && c.in != c.out) continue;
             for (bool backward : {false, true}) {
                 for (bool split : {false, true}) {
-                    if (split && c.n.size() > 1) continue;
                     check_complex<double>(c, known, in_place, split, backward);
                     check_complex<float>(c, known, in_place, split, backward);
                 }

@@ -9,28 +9,35 @@ template <class T> constexpr KernelKind complex_kind = sizeof(T) == 8 ? double_c
 // ---- Whole transforms
 
 // Split data come as the address of {real parts, imaginary parts}.
-template <class T> int split_lines(DftNode* node, T* const* in, int in_stride, T* const* out, int out_stride,
-                                   int in_dist, int out_dist, int count, DimensionKernel kernel, void* work)
+template <class T>
+int split_lines(DftNode* node, Lines<T> from, T* from_im, Lines<T> to, T* to_im, int count, DimensionKernel kernel, void* work)
 {
-    const bool direct = in_stride == 1 && out_stride == 1;
-    const int n = node->length;
+    if (count < 1) return 0;
+    const bool direct = from.stride == 1 && to.stride == 1;
+    const int n = from.n, block = direct || !(from.interleaved() || to.interleaved()) ? 1 : std::min<int>(count, 128 / sizeof(T));
+    const int pitch = line_pitch(from.bytes()) / sizeof(T);
     Scratch memory;
-    T* rows = direct ? nullptr : (T*)memory.get(2 * sizeof(T) * uint64_t(n));
-    if (!direct && !rows) return DFTI_MEMORY_ERROR;
-    T* row[2] = {rows, rows + n};
-    int status = 0;
-    for (int t = 0; t < count && !status; t++) {
-        T* from[2] = {in[0] + t * in_dist, in[1] + t * in_dist};
-        T* to[2] = {out[0] + t * out_dist, out[1] + t * out_dist};
+    T* re = direct ? nullptr : (T*)memory.get(uint64_t(2) * block * pitch * sizeof(T));
+    if (!direct && !re) return DFTI_MEMORY_ERROR;
+    T* im = re + block * pitch;
+
+    for (int v = 0; v < count; v += block) {
+        const int m = std::min(block, count - v), in = v * from.dist, out = v * to.dist;
         if (direct) {
-            status = kernel(from, to, node, work);
+            T *source[2] = {from.data + in, from_im + in}, *target[2] = {to.data + out, to_im + out};
+            if (const int status = kernel(source, target, node, work)) return status;
             continue;
         }
-        for (int part = 0; part < 2; part++) gather_lines(n, 1, row[part], 0, from[part], in_stride, 0);
-        status = kernel(row, row, node, work);
-        for (int part = 0; part < 2 && !status; part++) scatter_lines(n, 1, row[part], 0, to[part], out_stride, 0);
+        gather_lines(n, m, re, pitch, from.data + in, from.stride, from.dist);
+        gather_lines(n, m, im, pitch, from_im + in, from.stride, from.dist);
+        for (int r = 0; r < m; r++) {
+            T* row[2] = {re + r * pitch, im + r * pitch};
+            if (const int status = kernel(row, row, node, work)) return status;
+        }
+        scatter_lines(n, m, re, pitch, to.data + out, to.stride, to.dist);
+        scatter_lines(n, m, im, pitch, to_im + out, to.stride, to.dist);
     }
-    return status;
+    return 0;
 }
 
 template <class T, bool backward, bool in_place> int transform(DftNode* node, const void* in, void* out, int count, void* work)
@@ -39,8 +46,10 @@ template <class T, bool backward, bool in_place> int transform(DftNode* node, co
     const int out_dist = in_place ? node->input_distance : node->output_distance;
     if (node->complex_storage == DFTI_REAL_REAL) {
         if (node->work_rank != 1) return DFTI_UNIMPLEMENTED;
-        return split_lines(node, (T* const*)in, node->in_stride, (T* const*)out, in_place ? node->in_stride : node->out_stride,
-                           node->input_distance, out_dist, count, kernel(node), work);
+        T *const *from = (T* const*)in, *const *to = (T* const*)out;
+        const int n = node->length, out_stride = in_place ? node->in_stride : node->out_stride;
+        return split_lines<T>(node, {from[0], n, node->in_stride, node->input_distance}, from[1], {to[0], n, out_stride, out_dist}, to[1],
+                              count, kernel(node), work);
     }
     if (count < 1) return 0;
     Levels<Cx<T>, Cx<T>> levels(work);

@@ -36,6 +36,10 @@ template <class T> struct Lines {
     bool interleaved() const { return abs(dist) < abs(stride); }
 };
 
+// Between rows of a buffer, in bytes: an odd number of cache lines. Rows a power of two apart would share their places in
+// the cache.
+inline uint64_t line_pitch(uint64_t bytes) { return (bytes + 127) / 128 * 128 + 64; }
+
 // Transforms `count` lines. Those that are not contiguous go through rows of their own, a block at a time, and no line
 // of a block is written before all are read. In and Out may differ: a real line of n numbers becomes a complex one of
 // n / 2 + 1, or the reverse.
@@ -51,8 +55,7 @@ int run_lines(Lines<const In> from, Lines<Out> to, int count, DimensionKernel ke
     // Two cache lines of neighbours; lines that lie apart gain nothing from a larger buffer.
     const bool interleaved = from.interleaved() || to.interleaved();
     const int block = std::min<int>(count, interleaved ? 128 / sizeof(In) : 1);
-    // An odd number of cache lines: rows a power of two apart would share their places in the cache.
-    const uint64_t pitch = (std::max(from.bytes(), to.bytes()) + 127) / 128 * 128 + 64;
+    const uint64_t pitch = line_pitch(std::max(from.bytes(), to.bytes()));
     Scratch memory;
     char* rows = (char*)memory.get(block * pitch);
     if (!rows) return DFTI_MEMORY_ERROR;

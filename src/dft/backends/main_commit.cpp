@@ -163,8 +163,6 @@ bool fits_in_place(const DftNode* head)
 
 // ---- Threads
 
-int services_threads(const DftNode* head) { return head->thread_services->group_threads ? head->thread_services->group_threads() : 1; }
-
 // These suggest a number of threads, or 0 without an opinion.
 int suggest_for_small_plane(const DftNode* head)
 {
@@ -179,7 +177,8 @@ int suggest_for_working_set(const DftNode* head)
     for (const DftNode* d = head; d; d = d->next_dimension) bytes *= d->length;
     if (head->placement == DFTI_NOT_INPLACE) bytes *= 2;
     if (head->forward_domain == DFTI_COMPLEX) bytes *= 2;
-    if (bytes <= services_threads(head) * share) return services_threads(head);
+    const unsigned threads = ask(head->thread_services->group_threads);
+    if (bytes <= threads * share) return threads;
     if (head->number_of_transforms > 1) return 0;
     const int passes = head->work_rank > 1 ? head->work_rank : head->four_step_plan ? 2 : 1;
     return int(sqrt(bytes * log(bytes) / 313600) + 0.5) * passes;

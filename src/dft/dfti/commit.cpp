@@ -27,6 +27,8 @@ namespace {
 // The thread layer builds one record per dimension and calls back the main backend's commit of the kind.
 template <int (*commit)(DftNode*)> int commit_main(const BackendRecord* record, DftNode* node)
 {
+    constexpr int max_rank = 7;
+    if (node->work_batch.rank > 1 || node->work_rank > max_rank) return backend_declines;
     node->uncommit(node);  // an earlier commit left a dimension chain and plans
     const int status = commit(node);
     if (!status) node->backend = record;
@@ -101,7 +103,7 @@ int static_dt_commit(DftNode* node)
     }
 
     const ThreadServices& services = *node->thread_services;
-    node->thread_count = node->thread_limit ? node->thread_limit : services.max_threads ? services.max_threads() : 1;
+    node->thread_count = node->thread_limit ? node->thread_limit : ask(services.max_threads);
     node->commit_token = services.commit_token ? services.commit_token() : 0;
 
     int status = DFTI_NO_ERROR;

@@ -172,7 +172,7 @@ bool threads_forbidden(DftNode* node)
 int get_thread_limit(DftNode* node, int* limit)
 {
     if (node->commit_status != DFTI_COMMITTED) *limit = threads_forbidden(node) ? 1 : node->thread_limit;
-    else *limit = std::min(node->thread_count, node->thread_services->max_threads());
+    else *limit = std::min(node->thread_count, ask(node->thread_services->max_threads));
     return 0;
 }
 

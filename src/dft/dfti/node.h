@@ -31,7 +31,7 @@ enum { backend_declines = 100, backend_declines_too = 101 };
 struct BackendRecord {
     // On success sets backend, both compute entries, nioargs and commit_status.
     int (*commit)(const BackendRecord*, DftNode*);
-    void (*detach)(const BackendRecord*, DftNode*);  // may be null
+    int (*detach)(const BackendRecord*, DftNode*);  // may be null
 };
 
 // Runs the whole transform. The caller passes as many data pointers as nioargs says, the rest are null.
@@ -173,6 +173,9 @@ struct DftNode {
 };
 
 enum { destroy_input_allowed = 16 };  // in destroy_input_flags
+
+// An answer of the thread layer; one thread without it.
+inline int ask(int (*service)()) { return service ? service() : 1; }
 
 // The first two methods of every node.
 int static_dfti_commit(DftNode*);
