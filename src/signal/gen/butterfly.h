@@ -1,7 +1,7 @@
 // Discrete Fourier transforms of short fixed lengths, as straight-line code for any lane type of lanes.h:
 //     dft<N, sign>(x, y)    y[k] = sum over n of x[n] exp(sign 2 pi i n k / N), N = 1 to 16 and 32
-// All of x is read before y matters, so callers load, transform and store as they like. Which sums are formed in
-// which order is part of the contract: results are the same to the last bit wherever a length is used.
+// x and y are local arrays, so callers load, transform and store as they like; x may also be Fetched. Which sums are
+// formed in which order is part of the contract: results are the same to the last bit wherever a length is used.
 #pragma once
 
 #include "signal/gen/lanes.h"
@@ -44,6 +44,12 @@ template <class T> struct Scaled {
     template <class X> ZQR_INLINE X operator()(X x) const { return x * scale; }
 };
 
+// Input that is loaded, or calculated, at the point where a butterfly wants it: that leaves it more registers.
+template <class F> struct Fetched {
+    F fetch;
+    ZQR_INLINE auto operator[](int n) const { return fetch(n); }
+};
+
 // ---- Odd lengths
 
 // Where x[0] joins the sums: after the first term, or after the last.
@@ -83,14 +89,15 @@ ZQR_INLINE void odd_sums(X x0, const X* s, const X* d, X& y0, X* c, X* t)
     });
 }
 
-template <int P, int sign, Centre centre, class X, class Scale = Unscaled>
-ZQR_INLINE void dft_odd(const X* x, X* y, Scale scale = {})
+template <int P, int sign, Centre centre, class In, class X, class Scale = Unscaled>
+ZQR_INLINE void dft_odd(const In& x, X* y, Scale scale = {})
 {
     constexpr int h = P / 2;
     X s[h + 1], d[h + 1], c[h + 1], t[h + 1];
     unroll<h>([&](auto i) ZQR_LAMBDA {
-        s[i + 1] = scale(x[i + 1] + x[P - 1 - i]);
-        d[i + 1] = scale(x[i + 1] - x[P - 1 - i]);
+        const X a = x[i + 1], b = x[P - 1 - i];
+        s[i + 1] = scale(a + b);
+        d[i + 1] = scale(a - b);
     });
     odd_sums<P, centre>(scale(x[0]), s, d, y[0], c, t);
     unroll<h>([&](auto i) ZQR_LAMBDA {
@@ -102,20 +109,22 @@ ZQR_INLINE void dft_odd(const X* x, X* y, Scale scale = {})
 
 // Real outputs need only the real sums and imaginary differences, imaginary outputs the others:
 // two problems of half the size, which take half the registers.
-template <int P, int sign, Centre centre, class V, class Scale = Unscaled>
-ZQR_INLINE void dft_odd(const Split<V>* x, Split<V>* y, Scale scale = {})
+template <int P, int sign, Centre centre, class In, class V, class Scale = Unscaled>
+ZQR_INLINE void dft_odd(const In& x, Split<V>* y, Scale scale = {})
 {
     constexpr int h = P / 2;
     struct Half { V x0, s[h + 1], d[h + 1]; } re, im;
-    re.x0 = scale(x[0].re);
-    im.x0 = scale(x[0].im);
     unroll<h>([&](auto i) ZQR_LAMBDA {
         constexpr int r = i + 1;
-        re.s[r] = scale(x[r].re + x[P - r].re);
-        re.d[r] = scale(x[r].im - x[P - r].im);
-        im.s[r] = scale(x[r].im + x[P - r].im);
-        im.d[r] = scale(x[r].re - x[P - r].re);
+        const Split<V> a = x[r], b = x[P - r];
+        re.s[r] = scale(a.re + b.re);
+        re.d[r] = scale(a.im - b.im);
+        im.s[r] = scale(a.im + b.im);
+        im.d[r] = scale(a.re - b.re);
     });
+    const Split<V> x0 = x[0];
+    re.x0 = scale(x0.re);
+    im.x0 = scale(x0.im);
     const auto solve = [&](const Half& in, V Split<V>::*part, auto turned_up) ZQR_LAMBDA {
         V c[h + 1], t[h + 1], y0;
         odd_sums<P, centre>(in.x0, in.s, in.d, y0, c, t);
@@ -132,10 +141,11 @@ ZQR_INLINE void dft_odd(const Split<V>* x, Split<V>* y, Scale scale = {})
 
 // ---- Powers of two
 
-template <int sign, class X, class Scale = Unscaled> ZQR_INLINE void dft4(const X* x, X* y, Scale scale = {})
+template <int sign, class In, class X, class Scale = Unscaled>
+ZQR_INLINE void dft4(const In& x, X* y, Scale scale = {})
 {
-    const X a = scale(x[0] + x[2]), b = scale(x[0] - x[2]);
-    const X c = scale(x[1] + x[3]), d = turned<sign>(scale(x[1] - x[3]));
+    const X x0 = x[0], x1 = x[1], x2 = x[2], x3 = x[3];
+    const X a = scale(x0 + x2), b = scale(x0 - x2), c = scale(x1 + x3), d = turned<sign>(scale(x1 - x3));
     y[0] = a + c;
     y[1] = b + d;
     y[2] = a - c;
@@ -143,11 +153,16 @@ template <int sign, class X, class Scale = Unscaled> ZQR_INLINE void dft4(const 
 }
 
 // Lengths 8 and 16 form outputs k and N - k together, from real multiples of the differences alone.
-template <int sign, class X, class Scale = Unscaled> ZQR_INLINE void dft8(const X* x, X* y, Scale scale = {})
+template <int sign, class In, class X, class Scale = Unscaled>
+ZQR_INLINE void dft8(const In& x, X* y, Scale scale = {})
 {
     constexpr Element<X> r = 0.7071067811865476;
     X u[4], d[4], even[4];
-    unroll<4>([&](auto n) ZQR_LAMBDA { u[n] = scale(x[n] + x[n + 4]); d[n] = scale(x[n] - x[n + 4]); });
+    unroll<4>([&](auto n) ZQR_LAMBDA {
+        const X a = x[n], b = x[n + 4];
+        u[n] = scale(a + b);
+        d[n] = scale(a - b);
+    });
     dft4<sign>(u, even);
     unroll<4>([&](auto k) ZQR_LAMBDA { y[2 * k] = even[k]; });
     const X p = d[1] * r, q = d[3] * r;
@@ -159,11 +174,15 @@ template <int sign, class X, class Scale = Unscaled> ZQR_INLINE void dft8(const 
     y[5] = a3 + b3;
 }
 
-template <int sign, class X> ZQR_INLINE void dft16(const X* x, X* y)
+template <int sign, class In, class X> ZQR_INLINE void dft16(const In& x, X* y)
 {
     constexpr Element<X> r = 0.7071067811865476, c = 0.9238795325112867, s = 0.3826834323650898;
     X u[8], d[8], even[8];
-    unroll<8>([&](auto n) ZQR_LAMBDA { u[n] = x[n] + x[n + 8]; d[n] = x[n] - x[n + 8]; });
+    unroll<8>([&](auto n) ZQR_LAMBDA {
+        const X a = x[n], b = x[n + 8];
+        u[n] = a + b;
+        d[n] = a - b;
+    });
     dft8<sign>(u, even);
     unroll<8>([&](auto k) ZQR_LAMBDA { y[2 * k] = even[k]; });
     const X p = d[2] * r, q = d[6] * r;
@@ -207,13 +226,13 @@ template <int A, int B> struct TwoStages {
 // The length of the first stage; 1 if the length has a butterfly of its own.
 constexpr int first_stage(int n) { return n == 6 || n == 9 || n == 12 ? 3 : n == 10 || n == 15 ? 5 : n == 14 ? 7 : n == 32 ? 4 : 1; }
 
-template <int N, int sign, Centre centre = Centre::last, Centre others = centre, class X, class First = Unscaled>
-void dft(const X* x, X* y, First scale_first = {});
+template <int N, int sign, Centre centre = Centre::last, Centre others = centre, class In, class X, class First = Unscaled>
+void dft(const In& x, X* y, First scale_first = {});
 
 // `others` is the centre of all transforms of the first stage but the first.
-template <int A, int B, int sign, Centre centre = Centre::last, Centre others = centre, class X,
-          class First = Unscaled, class Between = Unscaled>
-ZQR_INLINE void dft_two_stages(const X* x, X* y, First scale_first = {}, Between scale_between = {})
+template <int A, int B, int sign, Centre centre = Centre::last, Centre others = centre, class In, class X,
+          class First = Unscaled>
+ZQR_INLINE void dft_two_stages(const In& x, X* y, First scale_first = {})
 {
     using Map = TwoStages<A, B>;
     X middle[A][B];
@@ -222,7 +241,7 @@ ZQR_INLINE void dft_two_stages(const X* x, X* y, First scale_first = {}, Between
         unroll<A>([&](auto e) ZQR_LAMBDA { in[e] = x[Map::input(g, e)]; });
         dft<A, sign, g == 0 ? centre : others>(in, out, scale_first);
         unroll<A>([&](auto k) ZQR_LAMBDA {
-            X z = scale_between(out[k]);
+            X z = out[k];
             if constexpr (!Map::coprime && g * k != 0) {
                 constexpr Cx<double> w = root(g * k, A * B);
                 if constexpr (w.re == 0) z = turned<sign>(z);
@@ -239,15 +258,15 @@ ZQR_INLINE void dft_two_stages(const X* x, X* y, First scale_first = {}, Between
 }
 
 // scale_first is applied to the first sums and differences, and to what enters none. Length 16 has no use for it.
-template <int N, int sign, Centre centre, Centre others, class X, class First>
-ZQR_INLINE void dft(const X* x, X* y, First scale_first)
+template <int N, int sign, Centre centre, Centre others, class In, class X, class First>
+ZQR_INLINE void dft(const In& x, X* y, First scale_first)
 {
     constexpr int A = first_stage(N);
     if constexpr (N == 1) y[0] = scale_first(x[0]);
     else if constexpr (N == 2) {
-        const X a = scale_first(x[0] + x[1]), b = scale_first(x[0] - x[1]);
-        y[0] = a;
-        y[1] = b;
+        const X x0 = x[0], x1 = x[1];
+        y[0] = scale_first(x0 + x1);
+        y[1] = scale_first(x0 - x1);
     } else if constexpr (N == 4) dft4<sign>(x, y, scale_first);
     else if constexpr (N == 8) dft8<sign>(x, y, scale_first);
     else if constexpr (N == 16) dft16<sign>(x, y);

@@ -17,8 +17,8 @@ ZQR_INLINE void transform(Source src, Sink dst, Scale scale)
 {
     using X = typename Source::X;
     constexpr bool split = in_two_arrays<Source>, power = (N & (N - 1)) == 0;
-    X x[N], y[N];
-    unroll<N>([&](auto n) ZQR_LAMBDA { x[n] = src.load1(n); });
+    const Fetched x{[&](int n) ZQR_LAMBDA { return src.load1(n); }};
+    X y[N];
     // Where the scale stands decides the last bits.
     if constexpr (split && (!power || N <= 4)) dft<N, sign, Centre::second, centre_of_others<N, Scale>>(x, y, scale);
     else {

@@ -36,10 +36,11 @@ template <int P, bool all, class T> ZQR_INLINE void store_transforms(Cx<T>* work
 }
 
 // Length 8 with the factor cos(pi/4) applied after the sums, one unit in the last place below its nearest double.
-template <int sign, class X> ZQR_INLINE void dft8_late(const X* x, X* y)
+template <int sign, class In, class X> ZQR_INLINE void dft8_late(const In& x, X* y)
 {
     constexpr Element<X> r = 0.7071067811865475;
-    const X even[4] = {x[0], x[2], x[4], x[6]}, p = x[1] + x[5], q = x[3] + x[7], a = x[1] - x[5], b = x[3] - x[7];
+    const X even[4] = {x[0], x[2], x[4], x[6]}, x1 = x[1], x3 = x[3], x5 = x[5], x7 = x[7];
+    const X p = x1 + x5, q = x3 + x7, a = x1 - x5, b = x3 - x7;
     const X t = a - b, u = turned<sign>(a + b), odd[4] = {p + q, (t + u) * r, turned<sign>(p - q), (u - t) * r};
     X e[4];
     dft4<sign>(even, e);
@@ -47,7 +48,7 @@ template <int sign, class X> ZQR_INLINE void dft8_late(const X* x, X* y)
 }
 
 // Lengths 8 and 16 keep the order of sums of their kind of data.
-template <int P, int sign, class Source, class X> ZQR_INLINE void prime_dft(const X* x, X* y)
+template <int P, int sign, class Source, class In, class X> ZQR_INLINE void prime_dft(const In& x, X* y)
 {
     constexpr bool single = sizeof(Element<X>) == 4;
     if constexpr (P == 8 && !single) dft8_late<sign>(x, y);
@@ -63,15 +64,13 @@ ZQR_INLINE void transform_columns(Source source, int stride, Cx<T>* work, int co
     const int step = stride * count;
     for (int g = 0; g < groups; g++) {
         int at = index[g], j = 0;
-        X x[P], y[P];
+        X y[P];
         for (; j <= count - X::size; j += X::size, at += X::size * stride, work += X::size * P) {
-            unroll<P>([&](auto r) ZQR_LAMBDA { x[r] = source.gather(at + r * step, stride); });
-            prime_dft<P, sign, Source>(x, y);
+            prime_dft<P, sign, Source>(Fetched{[&](int r) ZQR_LAMBDA { return source.gather(at + r * step, stride); }}, y);
             store_transforms<P, true>(work, y);
         }
         if (X::size > 1 && j < count) {
-            unroll<P>([&](auto r) ZQR_LAMBDA { x[r] = source.load1(at + r * step); });
-            prime_dft<P, sign, Source>(x, y);
+            prime_dft<P, sign, Source>(Fetched{[&](int r) ZQR_LAMBDA { return source.load1(at + r * step); }}, y);
             store_transforms<P, false>(work, y);
             work += P;
         }
@@ -101,26 +100,22 @@ ZQR_INLINE void twiddle_block(const Cx<T>* x, Sink y, int m, const Cx<T>* twiddl
     using Y = Split<Vector<T>>;
     const T* w = (const T*)twiddles;
     const auto with_parts_apart = [&](int j, auto source, auto y) ZQR_LAMBDA {
-        Y in[F], out[F];
-        unroll<F>([&](auto r) ZQR_LAMBDA {
-            in[r] = source.load_block(r * m + j);
-            if constexpr (r > 0) {
-                const T* at = w + 2 * block<T> * (r - 1);
-                in[r] = rotated<sign>(in[r], Y{load_aligned(at), load_aligned(at + block<T>)});
-            }
-        });
+        Y out[F];
+        dft<F, sign>(Fetched{[&](int r) ZQR_LAMBDA {
+            const Y z = source.load_block(r * m + j);
+            const T* at = w + 2 * block<T> * (r - 1);
+            return r ? rotated<sign>(z, Y{load_aligned(at), load_aligned(at + block<T>)}) : z;
+        }}, out);
         w += 2 * block<T> * (F - 1);
-        dft<F, sign>(in, out);
         unroll<F>([&](auto k) ZQR_LAMBDA { y.store_block(k * m + j, out[k]); });
     };
     const auto as_they_are = [&](int j) ZQR_LAMBDA {
-        X in[F], out[F];
-        unroll<F>([&](auto r) ZQR_LAMBDA {
-            in[r] = load(x + r * m + j);
-            if constexpr (r > 0) in[r] = rotated<sign>(in[r], X{load_aligned(w + block<T> * (r - 1))});
-        });
+        X out[F];
+        dft<F, sign>(Fetched{[&](int r) ZQR_LAMBDA {
+            const X z = load(x + r * m + j);
+            return r ? rotated<sign>(z, X{load_aligned(w + block<T> * (r - 1))}) : z;
+        }}, out);
         w += block<T> * (F - 1);
-        dft<F, sign>(in, out);
         unroll<F>([&](auto k) ZQR_LAMBDA { y.store(k * m + j, out[k]); });
     };
 
@@ -130,9 +125,8 @@ ZQR_INLINE void twiddle_block(const Cx<T>* x, Sink y, int m, const Cx<T>* twiddl
     }
     int j = 0;
     if (m % 2) {  // column 0 has no twiddles to apply, but a place in the table
-        X in[F], out[F];
-        unroll<F>([&](auto r) ZQR_LAMBDA { in[r] = load1(x + r * m); });
-        dft<F, sign>(in, out);
+        X out[F];
+        dft<F, sign>(Fetched{[&](int r) ZQR_LAMBDA { return load1(x + r * m); }}, out);
         unroll<F>([&](auto k) ZQR_LAMBDA { y.store1(k * m, out[k]); });
         j++;
         w += 2 * (F - 1);
