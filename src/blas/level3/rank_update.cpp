@@ -1,0 +1,95 @@
+// Products of which one triangle is wanted: updates of rank k and 2k, and gemmt.
+#include "blas/level3/factors.h"
+
+namespace zqr {
+namespace {
+
+// C += the products on one triangle of order n, from row and column `at` on. It is halved until the squares on its
+// diagonal are small; those pass through w. The second product, if there is one, is the first one transposed
+// (Hermitian: conjugated too), so that a single square serves both.
+template <int products> constexpr int smallest = products == 2 ? 64 : 32;
+
+template <bool hermitian, class T, int products>
+void add_products(bool upper, int at, int n, const Factors<T> (&product)[products], T* w, T* c, int ldc)
+{
+    if (n <= smallest<products>) {
+        product[0].multiply(at, n, at, n, T(0), w, n);
+        return add_triangle<hermitian, products == 2>(upper, n, w, n, c + at + at * ldc, ldc);
+    }
+    const int half = (n / 2 + 7) & ~7, middle = at + half, rest = n - half;  // whole register tiles
+    add_products<hermitian>(upper, at, half, product, w, c, ldc);
+    for (const auto& p : product) {
+        if (upper) p.multiply(at, half, middle, rest, T(1), c + at + middle * ldc, ldc);
+        else p.multiply(middle, rest, at, half, T(1), c + middle + at * ldc, ldc);
+    }
+    add_products<hermitian>(upper, middle, rest, product, w, c, ldc);
+}
+
+template <bool hermitian, class T, int products>
+void add_products(const char* uplo, int n, const Factors<T> (&product)[products], T* c, int ldc)
+{
+    constexpr int most = smallest<products>;
+    alignas(64) T w[most * most];
+    add_products<hermitian>(is(uplo, 'U'), 0, n, product, w, c, ldc);
+}
+
+// A real beta makes a complex C Hermitian.
+template <class T, class Beta> constexpr bool is_hermitian = is_complex<T> && !is_complex<Beta>;
+
+template <class T, class Scalar>
+void rank_k(const char* uplo, const char* trans, const int* n, const int* k, const Scalar* alpha, const T* a,
+            const int* lda, const Scalar* beta, T* c, const int* ldc)
+{
+    constexpr bool hermitian = is_hermitian<T, Scalar>;
+    constexpr char across = hermitian ? 'C' : 'T';
+    if (*n <= 0 || ((*alpha == 0 || *k == 0) && *beta == 1)) return;
+    const bool plain = is(trans, 'N');
+    if (!plain || !(*beta == 1)) scale_triangle(is(uplo, 'U'), *n, *beta, c, *ldc);
+    if (*alpha == 0 || *k <= 0) return;
+    const Factors<T> product[] = {{plain ? 'N' : across, plain ? across : 'N', *k, *alpha, a, *lda, a, *lda}};
+    add_products<hermitian>(uplo, *n, product, c, *ldc);
+}
+
+template <class T, class Beta>
+void rank_2k(const char* uplo, const char* trans, const int* n, const int* k, const T* alpha, const T* a,
+             const int* lda, const T* b, const int* ldb, const Beta* beta, T* c, const int* ldc)
+{
+    constexpr bool hermitian = is_hermitian<T, Beta>;
+    constexpr char across = hermitian ? 'C' : 'T';
+    if (*n <= 0 || ((*alpha == 0 || *k == 0) && *beta == 1)) return;
+    scale_triangle(is(uplo, 'U'), *n, *beta, c, *ldc);
+    if (*alpha == 0 || *k <= 0) return;
+    const bool plain = is(trans, 'N');
+    const char left = plain ? 'N' : across, right = plain ? across : 'N';
+    const Factors<T> products[] = {{left, right, *k, *alpha, a, *lda, b, *ldb},
+                                   {left, right, *k, hermitian ? conj(*alpha) : *alpha, b, *ldb, a, *lda}};
+    add_products<hermitian>(uplo, *n, products, c, *ldc);
+}
+
+template <class T>
+int triangular_part(const char* uplo, const char* transa, const char* transb, const int* n, const int* k,
+                    const T* alpha, const T* a, const int* lda, const T* b, const int* ldb, const T* beta, T* c,
+                    const int* ldc)
+{
+    if (!(*beta == 1)) scale_triangle(is(uplo, 'U'), *n, *beta, c, *ldc);
+    if (*n <= 0 || *k <= 0 || *alpha == 0) return 0;
+    const Factors<T> product[] = {{*transa, *transb, *k, *alpha, a, *lda, b, *ldb}};
+    add_products<false>(uplo, *n, product, c, *ldc);
+    return 0;
+}
+} // namespace
+
+// The double real update of rank k has a recursion of its own.
+#define RANK_K(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_x##l##syrk, rank_k<T, T>)
+RANK_K(s, float) ZQR_CZ(RANK_K)
+ZQR_EXPORT_AS(zqr_blas_r7v_xcherk, rank_k<Cx<float>, float>)
+ZQR_EXPORT_AS(zqr_blas_r7v_xzherk, rank_k<Cx<double>, double>)
+
+#define BOTH(l, T)                                           \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##syr2k, rank_2k<T, T>)   \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemmt, triangular_part<T>)
+ZQR_SDCZ(BOTH)
+ZQR_EXPORT_AS(zqr_blas_r7v_xcher2k, rank_2k<Cx<float>, float>)
+ZQR_EXPORT_AS(zqr_blas_r7v_xzher2k, rank_2k<Cx<double>, double>)
+
+} // namespace zqr

@@ -1,0 +1,98 @@
+// Products with a symmetric or Hermitian matrix A, of which one triangle is stored. Squares on its diagonal are filled
+// up in work memory; what lies beside them goes to the matrix product as it is stored, or transposed.
+#include "blas/level3/factors.h"
+
+namespace zqr {
+namespace {
+
+// W = value(A) for a square on the diagonal, both triangles from the stored one.
+template <bool hermitian, class T, class Value>
+void fill_up(bool upper, int n, const T* a, int lda, T* w, Value value)
+{
+    for (int j = 0; j < n; j++) {
+        for (int i = upper ? 0 : j; i < (upper ? j + 1 : n); i++) {
+            const T t = value(a[i + j * lda]);
+            w[i + j * n] = t;
+            w[j + i * n] = hermitian ? conj(t) : t;
+        }
+        if constexpr (hermitian) w[j + j * n].im = 0;
+    }
+}
+template <bool upper, class T> void scaled_square(const int* n, const T* a, const int* lda, T* w, const T* alpha)
+{
+    fill_up<false>(upper, *n, a, *lda, w, [=, f = *alpha](T t) { return f * t; });
+}
+
+template <class T> void scale(const int* m, const int* n, const T* beta, T* c, const int* ldc)
+{
+    scale_matrix(*m, *n, *beta, c, *ldc);
+}
+
+// The order of the squares. Callers who bring work memory rely on it.
+template <class T> constexpr int square_order(bool left) { return sizeof(T) == 4 && !left ? 192 : 256; }
+
+template <class T, bool hermitian>
+void multiply(const char* side, const char* uplo, const int* m, const int* n, const T* alpha, const T* a,
+              const int* lda, T* work, const T* b, const int* ldb, const T* beta, T* c, const int* ldc)
+{
+    if (*m <= 0 || *n <= 0) return;
+    scale_matrix(*m, *n, *beta, c, *ldc);
+    if (*alpha == 0) return;
+    const bool left = is(side, 'L'), upper = is(uplo, 'U');
+    const T one = 1;
+
+    // Adds what A's rows (left) or columns (right) from i on get from its columns or rows from l on.
+    struct Range { int at, size; };
+    const auto add = [&](Range i, Range l, T factor, const T* square) {
+        const bool stored = square || upper == (left ? i.at < l.at : l.at < i.at);
+        const char trans = stored ? 'N' : hermitian ? 'C' : 'T';
+        const Range row = left == stored ? i : l, column = left == stored ? l : i;
+        const T* x = square ? square : a + row.at + column.at * *lda;
+        const int ldx = square ? i.size : *lda;
+        if (left) gemm(trans, 'N', i.size, *n, l.size, factor, x, ldx, b + l.at, *ldb, one, c + i.at, *ldc);
+        else gemm('N', trans, *m, i.size, l.size, factor, b + l.at * *ldb, *ldb, x, ldx, one, c + i.at * *ldc, *ldc);
+    };
+    blocks(left ? *m : *n, square_order<T>(left), true, [&](Block j) {
+        const Range now = {j.at, j.size};
+        add(now, {0, j.at}, *alpha, nullptr);
+        const T* square = a + j.at + j.at * *lda;
+        if constexpr (hermitian) fill_up<true>(upper, j.size, square, *lda, work, [](T t) { return t; });
+        else (upper ? scaled_square<true, T> : scaled_square<false, T>)(&j.size, square, lda, work, alpha);
+        add(now, now, hermitian ? *alpha : one, work);
+        add(now, {j.rest, j.left}, *alpha, nullptr);
+    });
+}
+
+template <class T, bool hermitian, auto unbuffered, const char* name>
+void multiply_with_memory(const char* side, const char* uplo, const int* m, const int* n, const T* alpha, const T* a,
+                          const int* lda, const T* b, const int* ldb, const T* beta, T* c, const int* ldc)
+{
+    if (*m <= 0 || *n <= 0 || (*alpha == 0 && *beta == 1)) return;
+    const bool left = is(side, 'L');
+    const int order = std::min(left ? *m : *n, square_order<T>(left));
+    Work<T> work(order * order, name);
+    if (work) multiply<T, hermitian>(side, uplo, m, n, alpha, a, lda, work, b, ldb, beta, c, ldc);
+    else unbuffered(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
+}
+} // namespace
+
+template <class T>
+using Routine = void(const char* side, const char* uplo, const int* m, const int* n, const T* alpha, const T* a,
+                     const int* lda, const T* b, const int* ldb, const T* beta, T* c, const int* ldc);
+
+#define DRIVER(l, T, routine, hermitian, unbuffered, ...)                   \
+    extern "C" Routine<T> zqr_blas_r7v_##l##routine##_##unbuffered;          \
+    static constexpr char l##routine##_name[] = {#l[0] - 'a' + 'A', __VA_ARGS__, 0}; \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##routine,                               \
+                  multiply_with_memory<T, hermitian, zqr_blas_r7v_##l##routine##_##unbuffered, l##routine##_name>)
+#define SYMM(l, T)                                                     \
+    DRIVER(l, T, symm, false, pst, 'S', 'Y', 'M', 'M')                 \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##symm_recursive, multiply<T, false>) \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_copyau, scaled_square<true, T>) \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_copyal, scaled_square<false, T>) \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_scal, scale<T>)
+#define HEMM(l, T) DRIVER(l, T, hemm, true, nobufs, 'H', 'E', 'M', 'M')
+ZQR_SDCZ(SYMM)
+ZQR_CZ(HEMM)
+
+} // namespace zqr
