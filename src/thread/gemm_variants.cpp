@@ -3,7 +3,7 @@
 #include "thread/route.h"
 #include "zqr/blas.h"
 
-#define PRODUCT(name)                                 \
+#define PRODUCT(name)                                \
     ZQR_ROUTE(zqr_blas_##name, zqr_blas_r7v_x##name) \
     ZQR_ROUTE(zqr_blas_x##name, zqr_blas_r7v_x##name)
 PRODUCT(cgemm3m) PRODUCT(zgemm3m) PRODUCT(scgemm) PRODUCT(dzgemm)
@@ -26,24 +26,29 @@ template <class T> struct Operand {
         } else ld = *ldx;
     }
 };
+
+template <class T, auto pack_matrix>
+void pack(const char* operand, const char* trans, const int* m, const int* n, const int* k, const T* alpha, const T* x,
+          const int* ldx, T* block)
+{
+    const auto& packed = *(const PackedMatrix*)block;
+    const int ld = zqr::is(operand, 'A') ? packed.padded_m : packed.padded_k;
+    pack_matrix(operand, trans, m, n, k, alpha, x, ldx, block + packed.data, &ld);
+}
+
+template <class T, auto gemm>
+void compute(const char* transa, const char* transb, const int* m, const int* n, const int* k, const T* a,
+             const int* lda, const T* b, const int* ldb, const T* beta, T* c, const int* ldc)
+{
+    const Operand<T> x(transa, a, lda, &PackedMatrix::padded_m), y(transb, b, ldb, &PackedMatrix::padded_k);
+    const T one = 1;
+    gemm(&x.trans, &y.trans, m, n, k, &one, x.x, &x.ld, y.x, &y.ld, beta, c, ldc);
+}
 } // namespace
 
-#define PACKED(l, T)                                                                                                 \
-    extern "C" void zqr_blas_r7v_x##l##gemm_pack(const char*, const char*, const int*, const int*, const int*, const T*, \
-                                                 const T*, const int*, T*, const int*);                              \
-    ZQR_EXPORT void zqr_blas_##l##gemm_pack(const char* operand, const char* trans, const int* m, const int* n,      \
-                                            const int* k, const T* alpha, const T* x, const int* ldx, T* block)      \
-    {                                                                                                                \
-        const auto& packed = *(const PackedMatrix*)block;                                                            \
-        const int ld = zqr::is(operand, 'A') ? packed.padded_m : packed.padded_k;                                    \
-        zqr_blas_r7v_x##l##gemm_pack(operand, trans, m, n, k, alpha, x, ldx, block + packed.data, &ld);              \
-    }                                                                                                                \
-    ZQR_EXPORT void zqr_blas_##l##gemm_compute(const char* transa, const char* transb, const int* m, const int* n,   \
-                                               const int* k, const T* a, const int* lda, const T* b, const int* ldb, \
-                                               const T* beta, T* c, const int* ldc)                                  \
-    {                                                                                                                \
-        const Operand<T> x(transa, a, lda, &PackedMatrix::padded_m), y(transb, b, ldb, &PackedMatrix::padded_k);     \
-        const T one = 1;                                                                                             \
-        zqr_blas_##l##gemm(&x.trans, &y.trans, m, n, k, &one, x.x, &x.ld, y.x, &y.ld, beta, c, ldc);                 \
-    }
+#define PACKED(l, T)                                                                                             \
+    extern "C" void zqr_blas_r7v_x##l##gemm_pack(const char*, const char*, const int*, const int*, const int*,   \
+                                                 const T*, const T*, const int*, T*, const int*);                \
+    ZQR_EXPORT_AS(zqr_blas_##l##gemm_pack, pack<T, zqr_blas_r7v_x##l##gemm_pack>)                                \
+    ZQR_EXPORT_AS(zqr_blas_##l##gemm_compute, compute<T, zqr_blas_##l##gemm>)
 ZQR_SD(PACKED)

@@ -21,14 +21,16 @@ template <class T> constexpr decltype(&split<T, Op::plain>) splits[] = {
 
 // C = beta C + alpha P for the product P of three real ones.
 template <class T>
-void combine(int rows, int columns, T alpha, const Real<T>* p0, const Real<T>* p1, const Real<T>* p2, T beta, T* c, int ldc)
+void combine(int rows, int columns, T alpha, const Real<T>* p0, const Real<T>* p1, const Real<T>* p2, T beta, T* c,
+             int ldc)
 {
     const bool clear = beta == 0, keep = beta == 1, once = alpha == 1;
     for (int j = 0; j < columns; j++, p0 += rows, p1 += rows, p2 += rows, c += ldc)
         for (int i = 0; i < rows; i++) {
             const T t = {p0[i] - p1[i], p2[i] - p0[i] - p1[i]};
             const T old = clear ? T(-0.0, -0.0) : keep ? c[i] : beta * c[i];  // -0 + x is x, whatever x
-            c[i] = once ? old + t : T(old.re + alpha.re * t.re - alpha.im * t.im, old.im + alpha.im * t.re + alpha.re * t.im);
+            c[i] = once ? old + t
+                        : T(old.re + alpha.re * t.re - alpha.im * t.im, old.im + alpha.im * t.re + alpha.re * t.im);
         }
 }
 
@@ -64,12 +66,12 @@ template <class T, auto ordinary, auto scale, const char* name> void gemm3m(ZQR_
 constexpr char c_name[] = "CGEMM3M", z_name[] = "ZGEMM3M";
 } // namespace
 
-#define SPLIT(l, T, o, op)                                              \
+#define SPLIT(l, T, o, op)                                         \
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm3m_copya##o, split<T, op>) \
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm3m_copyb##o, split<T, op>)
-#define GEMM3M(l, T)                                                                                                     \
-    SPLIT(l, T, n, Op::plain) SPLIT(l, T, t, Op::transposed) SPLIT(l, T, c, Op::conjugated)                              \
-    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemm3m,                                                                             \
+#define GEMM3M(l, T)                                                                        \
+    SPLIT(l, T, n, Op::plain) SPLIT(l, T, t, Op::transposed) SPLIT(l, T, c, Op::conjugated) \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemm3m,                                                \
                   gemm3m<T, zqr_blas_r7v_x##l##gemm, zqr_blas_r7v_##l##gemm_mscale, l##_name>)
 ZQR_CZ(GEMM3M)
 

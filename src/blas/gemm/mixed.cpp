@@ -10,8 +10,8 @@ namespace {
 template <class R> constexpr int mb = 4000 / sizeof(R);
 constexpr int nb = 5000, kb = 128;
 
-#define MIXED_ARGUMENTS(R)                                                                                    \
-    const char *transa, const char *transb, const int *m, const int *n, const int *k, const Cx<R> *alpha,     \
+#define MIXED_ARGUMENTS(R)                                                                                \
+    const char *transa, const char *transb, const int *m, const int *n, const int *k, const Cx<R> *alpha, \
         const R *a, const int *lda, const Cx<R> *b, const int *ldb, const Cx<R> *beta, Cx<R> *c, const int *ldc
 
 // Room for one block of C and one of B as planes that start on pages. The sizes are always the same.
@@ -35,7 +35,8 @@ void freebufs(void* base)
     if (base) zqr_serv_deallocate(base);
 }
 
-template <class R, Op op> void split(int rows, int columns, const Cx<R>* x, int ldx, R* re, R* im, int ldo, Cx<R> factor)
+template <class R, Op op>
+void split(int rows, int columns, const Cx<R>* x, int ldx, R* re, R* im, int ldo, Cx<R> factor)
 {
     const bool once = factor == 1;
     each_element<op>(rows, columns, x, ldx, [=](int i, int j, Cx<R> t) {
@@ -47,8 +48,11 @@ template <class R>
 void copyb(const char* trans, const int* rows, const int* columns, const Cx<R>* b, const int* ldb, R* re, R* im,
            const int* ldo, const Cx<R>* alpha)
 {
-    constexpr decltype(&split<R, Op::plain>) splits[] = {split<R, Op::plain>, split<R, Op::transposed>, split<R, Op::conjugated>};
-    splits[(int)op<Cx<R>>(trans)](*rows, *columns, b, *ldb, re, im, *ldo, *alpha);
+    const Op op_b = op<Cx<R>>(trans);
+    const auto split_b = op_b == Op::plain        ? split<R, Op::plain>
+                         : op_b == Op::transposed ? split<R, Op::transposed>
+                                                  : split<R, Op::conjugated>;
+    split_b(*rows, *columns, b, *ldb, re, im, *ldo, *alpha);
 }
 template <class R>
 void copyc_fwd(const int* rows, const int* columns, const Cx<R>* c, const int* ldc, R* re, R* im, const int* ldo)
@@ -97,17 +101,16 @@ template <class R, auto scale, auto unbuffered, const char* name> void gemm_mixe
 constexpr char sc_name[] = "CSCGEMM", dz_name[] = "ZDZGEMM";
 } // namespace
 
-#define MIXED(l, R)                                                                                          \
-    extern "C" void zqr_blas_r7v_##l##gemm_pst(MIXED_ARGUMENTS(R));                                          \
-    extern "C" void zqr_blas_r7v_##l##gemm_mscale(const int*, const int*, const Cx<R>*, Cx<R>*, const int*); \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_getbufs, getbufs<R>)                                                \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_freebufs, freebufs)                                                 \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_copyb, copyb<R>)                                                    \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_copyc_fwd, copyc_fwd<R>)                                            \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_copyc_bwd, copyc_bwd<R>)                                            \
-    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemm,                                                                   \
-                  gemm_mixed<R, zqr_blas_r7v_##l##gemm_mscale, zqr_blas_r7v_##l##gemm_pst, l##_name>)
-MIXED(sc, float)
-MIXED(dz, double)
+#define MIXED(l, R, z)                                              \
+    extern "C" void zqr_blas_r7v_##l##gemm_pst(MIXED_ARGUMENTS(R)); \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_getbufs, getbufs<R>)       \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_freebufs, freebufs)        \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_copyb, copyb<R>)           \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_copyc_fwd, copyc_fwd<R>)   \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_copyc_bwd, copyc_bwd<R>)   \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemm,                          \
+                  gemm_mixed<R, zqr_blas_r7v_##z##gemm_mscale, zqr_blas_r7v_##l##gemm_pst, l##_name>)
+MIXED(sc, float, c)
+MIXED(dz, double, z)
 
 } // namespace zqr

@@ -66,7 +66,11 @@ ZQR_INLINE void pack_slices(int lines, int k, int padded, const T* src, int ld, 
     };
     int p = 0;
     if (lines == width)
-        for (; p + unit <= k; p += unit) steps(p, true);
+        for (; p + unit <= k; p += unit) {
+            if (slices > 1)  // each step reads another page: fetch what the pass after next will want
+                for (int u = 0; u < unit; u++) __builtin_prefetch(src + 2 * slices * width + (p + u) * ld);
+            steps(p, true);
+        }
     for (; p < padded; p += unit) steps(p, false);
 }
 

@@ -11,7 +11,7 @@ template <class T, const char* name> PackedMatrix* alloc(const char* operand, co
 {
     // The leading dimension makes columns start in different cache sets.
     constexpr int unit = 2048 / sizeof(T), page = 4096, huge_page = 2 << 20;
-    const auto pad = [](int x) { return (x + unit - 1LL) / unit * unit + unit / 4; };
+    const auto pad = [](long long x) { return (x + unit - 1) / unit * unit + unit / 4; };
     const long long pm = pad(*m), pn = pad(*n), pk = pad(*k), elements = (is(operand, 'A') ? pm : pn) * pk;
     constexpr unsigned extra = page + 2 * huge_page;
     const bool fits = elements <= (UINT32_MAX - extra) / sizeof(T);
@@ -42,11 +42,11 @@ void pack(const char* operand, const char* trans, const int* m, const int* n, co
 constexpr char s_name[] = "SGEMM_ALLOC", d_name[] = "DGEMM_ALLOC";
 } // namespace
 
-#define PACKED(l, T)                                                                  \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_alloc, alloc<T, l##_name>)                   \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_free, release)                               \
-    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemm_pack, pack<T>)                              \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_##l##copy_notrans, copy<T, Op::plain>)       \
+#define PACKED(l, T)                                                            \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_alloc, alloc<T, l##_name>)             \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_free, release)                         \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemm_pack, pack<T>)                        \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_##l##copy_notrans, copy<T, Op::plain>) \
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_##l##copy_trans, copy<T, Op::transposed>)
 ZQR_SD(PACKED)
 

@@ -3,8 +3,8 @@
 // Either the rows of C lie in the lanes and take one step of the inner dimension after the other, or the steps
 // lie in the lanes and each sum ends in one number. The order of additions is fixed for every pair of options;
 // which elements of C are worked on together is not.
-#include "blas/gemm/gemm.h"
-#include "blas/gemm/pack.h"
+#include "blas/gemm/desc.h"
+#include "blas/gemm/elements.h"
 #include "common/simd.h"
 #include <algorithm>
 #include <type_traits>
@@ -67,15 +67,6 @@ template <class TA, class T> struct Product {
 
     ZQR_INLINE Scalars<T> scalars() const { return {all(alpha), all(beta), !(beta == 0)}; }
 
-    void scale() const
-    {
-        const T factor = beta;
-        for (int j = 0; j < n; j++) {
-            T* to = c + j * ldc;
-            sweep<T>(m, 0, [&](auto at) { at.store(to, factor == 0 ? Pack<T>{} : at.load(to) * all(factor)); });
-        }
-    }
-
     // ---- Rows in the lanes
 
     // A block of op(A), stored by columns, and where its product goes.
@@ -135,13 +126,11 @@ template <class TA, class T> struct Product {
         TA copy[room];
         for (int l = 0; l < k; l += depth)
             for (int i = 0; i < m; i += height) {
-                Block x = {std::min(height, m - i), std::min(depth, k - l), a + i + l * lda, lda, l, c + i};
+                Block x = {std::min(height, m - i), std::min(depth, k - l), block_at(opa, a, lda, i, l), lda, l, c + i};
                 if (opa != Op::plain) {
-                    for (int r = 0; r < x.rows; r++)
-                        for (int q = 0; q < x.steps; q++) {
-                            const TA t = a[l + q + (i + r) * lda];
-                            copy[r + q * x.rows] = opa == Op::conjugated ? conj(t) : t;
-                        }
+                    each_element<Op::transposed>(x.rows, x.steps, x.a, lda, [&](int r, int q, TA t) {
+                        copy[r + q * x.rows] = opa == Op::conjugated ? conj(t) : t;
+                    });
                     x.a = copy, x.lda = x.rows;
                 }
                 int j = 0;
@@ -151,6 +140,42 @@ template <class TA, class T> struct Product {
     }
 
     // ---- Steps in the lanes
+
+    // Adds some steps of a row of op(A) times columns of a plain B to C: several are multiplied at a time, but added
+    // one by one.
+    template <int columns> void add_row(const TA* row, int steps, int l, int i, int j) const
+    {
+        const Pack<T> alpha = all(this->alpha);
+        const int ldb = this->ldb;
+        const T* b = this->b + l + j * ldb;
+        T* c = this->c + i + j * ldc;
+        Pack<T> sums[columns];
+        for (int x = 0; x < columns; x++) sums[x] = load1(c + x * ldc);
+        sweep<T>(steps, 0, [&](auto at) {
+            for (int x = 0; x < columns; x++) {
+                const Pack<T> p = times<TA>(factors(at, row), at.load(b + x * ldb) * alpha);
+                sums[x] += p;
+                if (at.whole && p.size == 4) sums[x].v += exchange<1>(p.v);
+                if (at.whole && p.size > 1) sums[x].v += exchange<2>(p.v);
+                if (at.whole && p.size == 4) sums[x].v += exchange<3>(p.v);
+            }
+        });
+        for (int x = 0; x < columns; x++) store1(c + x * ldc, sums[x]);
+    }
+
+    void few_rows() const
+    {
+        constexpr int room = 1024;
+        TA row[room];
+        for (int l = 0; l < k; l += room)
+            for (int i = 0; i < m; i++) {
+                const int steps = std::min(room, k - l);
+                for (int q = 0; q < steps; q++) row[q] = a[i + (l + q) * lda];
+                int j = 0;
+                for (; j + 4 <= n; j += 4) add_row<4>(row, steps, l, i, j);
+                for (; j < n; j++) add_row<1>(row, steps, l, i, j);
+            }
+    }
 
     // The steps' lanes are aligned to one address: B's column, or the column of A for the tile's last row.
     template <int rows, int columns, bool b_plain> ZQR_INLINE void tile(int i, int j) const
@@ -227,15 +252,17 @@ template <class TA, class T> struct Product {
         }
     }
 
-    void run() const
+    template <auto scale> void run() const
     {
         if (m <= 0 || n <= 0) return;
         const bool a_conjugated = opa == Op::conjugated, b_conjugated = opb == Op::conjugated;
         if (opa == Op::plain || (b_conjugated && !a_conjugated)) {
-            if (!(beta == 1)) scale();
+            if (!(beta == 1)) scale(&m, &n, &beta, c, &ldc);
             if (k <= 0) return;
             constexpr int most = sizeof(T) == 16 ? 8 : 4;
-            opa == Op::plain ? by_rows<most, false>() : by_rows<4, false>();
+            if (most == 4 && opa == Op::plain && opb == Op::plain && m < 4 && n > 3) few_rows();
+            else if (opa == Op::plain) by_rows<most, false>();
+            else by_rows<4, false>();
         } else if (k > 0 && k < 4) by_rows<3, true>();  // too few steps for lanes or groups
         else {
             int i = 0;
@@ -246,17 +273,19 @@ template <class TA, class T> struct Product {
     }
 };
 
-template <class TA, class T>
+template <class TA, class T, auto scale>
 void gemm_pst(const char* transa, const char* transb, const int* m, const int* n, const int* k, const T* alpha,
               const TA* a, const int* lda, const T* b, const int* ldb, const T* beta, T* c, const int* ldc)
 {
-    Product<TA, T>{op<TA>(transa), op<T>(transb), *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc}.run();
+    Product<TA, T>{op<TA>(transa), op<T>(transb), *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc}.template run<scale>();
 }
 } // namespace
 
-#define PST(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_pst, gemm_pst<T, T>)
-ZQR_SDCZ(PST)
-ZQR_EXPORT_AS(zqr_blas_r7v_scgemm_pst, gemm_pst<float, Cx<float>>)
-ZQR_EXPORT_AS(zqr_blas_r7v_dzgemm_pst, gemm_pst<double, Cx<double>>)
+#define PST(name, TA, l, T) \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##name##gemm_pst, gemm_pst<TA, T, zqr_blas_r7v_##l##gemm_mscale>)
+#define SAME(l, T) PST(l, T, l, T)
+ZQR_SDCZ(SAME)
+PST(sc, float, c, Cx<float>)
+PST(dz, double, z, Cx<double>)
 
 } // namespace zqr

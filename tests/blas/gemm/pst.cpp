@@ -69,8 +69,14 @@ template <class TA, class T> struct Case {
 
     T element(int i, int j, T c) const
     {
-        const auto A = [&](int l) { const TA t = ta == 'N' ? a[i + l * lda] : a[l + i * lda]; return ta == 'C' ? conj(t) : t; };
-        const auto B = [&](int l) { const T t = tb == 'N' ? b[l + j * ldb] : b[j + l * ldb]; return tb == 'C' ? conj(t) : t; };
+        const auto A = [&](int l) {
+            const TA t = ta == 'N' ? a[i + l * lda] : a[l + i * lda];
+            return ta == 'C' ? conj(t) : t;
+        };
+        const auto B = [&](int l) {
+            const T t = tb == 'N' ? b[l + j * ldb] : b[j + l * ldb];
+            return tb == 'C' ? conj(t) : t;
+        };
         if (ta == 'N' || (!real && tb == 'C' && (ta == 'T' || mixed))) {
             c = beta == 0 ? T(0) : beta == 1 ? c : beta * c;
             const auto p = [&](int l) { return times(A(l), alpha * B(l)); };
@@ -147,7 +153,8 @@ TEST(UnbufferedGemm, LongSides)
             zqr_blas_r7v_dgemm_pst(t, t + 1, &m, &n, &k, &alpha, a.data(), &lda, b.data(), &ldb, &beta, c.data(), &m);
             const Case<double, double> x = {t[0], t[1], m, n, k, alpha, beta, a.data(), b.data(), lda, ldb};
             for (int j = 0; j < n; j++)
-                for (int i = 0; i < m; i += 1 + i % 37) ASSERT_EQ(c[i + j * m], x.element(i, j, 1)) << t << m << ' ' << n << ' ' << k;
+                for (int i = 0; i < m; i += 1 + i % 37)
+                    ASSERT_EQ(c[i + j * m], x.element(i, j, 1)) << t << m << ' ' << n << ' ' << k;
         }
 }
 } // namespace
