@@ -62,13 +62,13 @@ protected:
         const vector<T> x = numbers(2 * n);
         return {(const Z*)x.data(), (const Z*)x.data() + n};
     }
-    // The sum itself.
-    static vector<Complex> naive(const vector<Z>& x)
+    // The sum itself, for every step-th number of the result.
+    static vector<Complex> naive(const vector<Z>& x, int step = 1)
     {
         const int n = x.size();
         vector<Complex> root(n), y(n);
         for (int k = 0; k < n; k++) root[k] = std::polar(1.0, -2 * std::numbers::pi * k / n);
-        for (int k = 0; k < n; k++)
+        for (int k = 0; k < n; k += step)
             for (int j = 0, at = 0; j < n; j++, at = at + k < n ? at + k : at + k - n) {
                 const Complex a = x[j], w = root[at];
                 y[k] += Complex(a.real() * w.real() - a.imag() * w.imag(), a.real() * w.imag() + a.imag() * w.real());
@@ -76,12 +76,12 @@ protected:
         return y;
     }
     // y(k) is the k-th number of a result.
-    template <class Y> static void expect(const vector<Complex>& want, Y y, const char* what)
+    template <class Y> static void expect(const vector<Complex>& want, Y y, const char* what, int step = 1)
     {
         const int n = want.size();
         const double allowed = (d ? 4e-15 : 2e-6) * std::sqrt(n) * 3;
         int wrong = 0;
-        for (int k = 0; k < n; k++) wrong += !(std::abs(Complex(y(k)) - want[k]) < allowed);
+        for (int k = 0; k < n; k += step) wrong += !(std::abs(Complex(y(k)) - want[k]) < allowed);
         EXPECT_EQ(wrong, 0) << what << ", length " << n;
     }
 };
@@ -147,6 +147,31 @@ TYPED_TEST(Dft, SplitComplexOfAnyLength)
         ASSERT_EQ(A::split_inverse(re.data(), im.data(), im.data(), re.data(), spec, nullptr), 0);
         this->expect(want, [&](int k) { return Complex(im[(n - k) % n], re[(n - k) % n]); }, "split inverse");
         ASSERT_EQ(A::split_free(spec), 0);
+    }
+}
+
+// Lengths that no longer fit into the cache take their input apart first.
+TYPED_TEST(Dft, LongComplex)
+{
+    using A = typename TestFixture::A;
+    using T = TypeParam;
+    for (const int n : {8192, 10007, 10858, 32768, 33957, 40420}) {
+        const int step = n / 13;
+        auto x = this->complex_numbers(n), y = x;
+        const auto want = this->naive(x, step);
+        vector<T> re(n), im(n);
+        for (int k = 0; k < n; k++) re[k] = x[k].real(), im[k] = x[k].imag();
+        zqr_dft_spec *spec, *split;
+        ASSERT_EQ(A::complex_init(&spec, n, 8, 0), 0);
+        ASSERT_EQ(A::split_init(&split, n, 8, 0), 0);
+        ASSERT_EQ(A::forward(x.data(), y.data(), spec, nullptr), 0);
+        ASSERT_EQ(A::forward(x.data(), x.data(), spec, nullptr), 0);
+        EXPECT_EQ(x, y) << "in place, length " << n;
+        this->expect(want, [&](int k) { return y[k]; }, "long", step);
+        ASSERT_EQ(A::split_forward(re.data(), im.data(), re.data(), im.data(), split, nullptr), 0);
+        this->expect(want, [&](int k) { return Complex(re[k], im[k]); }, "long split", step);
+        A::complex_free(spec);
+        A::split_free(split);
     }
 }
 
@@ -244,6 +269,9 @@ TYPED_TEST(Dft, Refusals)
     EXPECT_EQ(A::complex_init(nullptr, 8, 8, 0), -8);
     EXPECT_EQ(spec, nullptr);
     int size[3] = {7, 7, 7};
+    // A convolution whose work area cannot be counted any more.
+    EXPECT_EQ(A::complex_sizes(TestFixture::d ? 33554393 : 67108859, 8, 0, size, size + 1, size + 2), -9);
+    size[0] = 7;
     EXPECT_EQ(A::complex_sizes(0, 8, 0, size, size + 1, size + 2), -6);
     EXPECT_EQ(size[0], 7);
     vector<char> memory(2000);

@@ -79,9 +79,25 @@ template <class T> struct DftLimits {
     static constexpr int direct = d ? 90 : 50;            // summed directly if they do not factor; largest divisor tried
     static constexpr int out_of_order = d ? 5000 : 2000;  // shorter spectra come in natural order
     static constexpr int depth_first = d ? 500 : 2000;    // sub-transforms above it are finished one at a time
+    static constexpr int packed = 1 << (d ? 13 : 15);     // see packs_input
     static constexpr int factored = 1 << (d ? 26 : 27);   // the first length refused
     static constexpr int convolved = factored / 2;
 };
+
+// Whether the transforms of level k are too long to go through each pass together.
+template <class T> bool is_depth_first(const DftCtx<T>& plan, int k)
+{
+    const auto& level = plan.factRec[k];
+    return k < plan.lastFact && level.fact * level.lenRest > DftLimits<T>::depth_first;
+}
+
+// Complex transforms from this length on copy a few branches of their input together, see MixedRadix.
+constexpr int packed_branches = 8;
+template <class T> bool packs_input(const DftCtx<T>& plan)
+{
+    const auto& [fact, length, stride, run, direct, twiddles] = plan.factRec[plan.lastFact];
+    return plan.factRec[0].fact * plan.factRec[0].lenRest >= DftLimits<T>::packed && fact * length <= DftLimits<T>::depth_first;
+}
 
 template <class P> ZQR_INLINE P* aligned(P* p) { return (P*)(((uintptr_t)p + 63) & ~uintptr_t(63)); }
 constexpr int64_t up64(int64_t bytes) { return (bytes + 63) & ~int64_t(63); }

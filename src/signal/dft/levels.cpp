@@ -152,7 +152,8 @@ int build_levels(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemor
         const int starts = level[levels - 1].runLen;
         if (!tables.take(plan.pIdx, starts * int64_t(sizeof(int)))) return no_memory;
         if (plan.pIdx) fill_starts(plan.pIdx, starts, level, levels);
-        return set_buffer(plan.bufSize, (int64_t(n) + largest) * element + 128);
+        const int packed = packs_input(plan) ? packed_branches * depth_first : 0;
+        return set_buffer(plan.bufSize, (int64_t(n) + packed + largest) * element + 128);
     }
 
     // The spectrum is taken apart from the last level down, so the runs are counted from there.

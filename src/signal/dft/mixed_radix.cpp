@@ -4,6 +4,8 @@
 #include "ctx.h"
 #include "kernels.h"
 
+#include <algorithm>
+
 namespace zqr {
 namespace {
 
@@ -14,6 +16,7 @@ template <class T> struct Interleaved {
     const Cx<T>* x;
 
     Interleaved operator+(int n) const { return {x + n}; }
+    Cx<T> operator*() const { return *x; }
     template <class F, class... Args> void run(F pass, Args... args) const { pass(x, args...); }
 };
 template <class T> struct Separate {
@@ -22,39 +25,88 @@ template <class T> struct Separate {
     const T *re, *im;
 
     Separate operator+(int n) const { return {re + n, im + n}; }
+    Cx<T> operator*() const { return {*re, *im}; }
     template <class F, class... Args> void run(F pass, Args... args) const { pass(re, im, args...); }
 };
 
-template <class T, int sign> struct MixedRadix {
-    const DftCtx<T>& plan;
-    T* const scratch;  // for the passes of large factors
+template <class T, int sign> class MixedRadix {
+public:
+    // `work` has what the plan's buffer holds beside the numbers.
+    MixedRadix(const DftCtx<T>& plan, Cx<T>* work) : plan(plan), scratch((T*)work) {}
 
-    // The spectra that the pass of level k joins. Short ones go through each pass together; long ones are finished
-    // one at a time, so that they are joined while they are still in the cache.
-    template <class Input> void spectra(int k, Input src, Cx<T>* out) const
+    // The spectra that the pass of level 0 joins.
+    template <class Input> void run(Input src, Cx<T>* out)
     {
-        const auto& level = plan.factRec[k];
-        const int last = plan.lastFact;
-        if (k < last && level.fact * level.lenRest > DftLimits<T>::depth_first)
-            for (int i = 0; i < level.fact; i++, out += level.lenRest) {
-                spectra(k + 1, src + i * level.stride, out);
-                join(k + 1, out, 1);
-            }
-        else {
-            first_pass(src, out);
-            for (int j = last; j > k; j--) join(j, out, plan.factRec[j].runLen);
+        const auto& top = plan.factRec[0];
+        if (!is_long(0)) return transform_short(0, src, out, plan.pIdx, 1);
+        const int together = packs_input(plan) ? prepare_packing() : 1;
+        for (int i = 0; i < top.fact; i += together) {
+            branches = std::min(together, top.fact - i);
+            transform(1, src + i, out + i * top.lenRest);
         }
     }
 
-    template <class Input> void first_pass(Input src, Cx<T>* out) const
+private:
+    const DftCtx<T>& plan;
+    T* scratch;  // for the passes of large factors
+
+    // Branches of level 0 that go through the other levels side by side. Their inputs alternate in memory: copied
+    // apart before each first pass, they share the cache lines that hold them.
+    int branches = 1;
+    Cx<T>* packed;
+    int packed_step;
+    int packed_starts[DftLimits<T>::depth_first / 2];
+
+    int prepare_packing()
     {
-        const auto& [count, length, stride, starts, unused, twiddles] = plan.factRec[plan.lastFact];
+        int k = 1;
+        while (is_long(k)) k++;
+        packed_step = plan.factRec[k].stride;
+        for (int i = 0; i < plan.factRec[plan.lastFact].runLen; i++) packed_starts[i] = plan.pIdx[i] / packed_step;
+        packed = (Cx<T>*)scratch;
+        scratch = (T*)(packed + packed_branches * DftLimits<T>::depth_first);
+        return packed_branches;
+    }
+
+    bool is_long(int k) const { return is_depth_first(plan, k); }
+
+    // The transform of level k, for all branches. Long ones are finished part by part, so that they are joined while
+    // they are still in the cache.
+    template <class Input> void transform(int k, Input src, Cx<T>* out) const
+    {
+        const auto& level = plan.factRec[k];
+        const int apart = plan.factRec[0].lenRest, n = level.fact * level.lenRest;
+        if (is_long(k)) {
+            for (int i = 0; i < level.fact; i++) transform(k + 1, src + i * level.stride, out + i * level.lenRest);
+            for (int b = 0; b < branches; b++) join(k, out + b * apart, 1);
+        }
+        else if (branches == 1) transform_short(k, src, out, plan.pIdx, 1);
+        else {
+            for (int i = 0; i < n; i++, src = src + level.stride)
+                for (int b = 0; b < branches; b++) packed[b * n + i] = *(src + b);
+            for (int b = 0; b < branches; b++)
+                transform_short(k, Interleaved<T>{packed + b * n}, out + b * apart, packed_starts, packed_step);
+        }
+    }
+
+    // Short ones go through each pass together. Level 0 is left to the caller.
+    template <class Input>
+    void transform_short(int k, Input src, Cx<T>* out, const int* starts, int step) const
+    {
+        const int last = plan.lastFact;
+        first_pass(src, out, starts, step);
+        for (int j = last; j >= std::max(k, 1); j--) join(j, out, plan.factRec[j].runLen);
+    }
+
+    template <class Input> void first_pass(Input src, Cx<T>* out, const int* starts, int step) const
+    {
+        const auto& [count, length, stride, groups, unused, twiddles] = plan.factRec[plan.lastFact];
         if (const auto pass = dft_kernel<typename Input::Pass>(sign, length))
-            return src.run(pass, stride, out, count, starts, plan.pIdx);
+            return src.run(pass, stride / step, out, count, groups, starts);
         const auto pass = dft_kernel<typename Input::AnyPass>(sign);
         const T* const direct = plan.factRec[plan.lastFact + 1].pTabDirFact;
-        for (int b = 0; b < starts; b++, out += count * length)
-            (src + plan.pIdx[b]).run(pass, stride, out, length, count, direct, scratch);
+        for (int b = 0; b < groups; b++, out += count * length)
+            (src + starts[b]).run(pass, stride / step, out, length, count, direct, scratch);
     }
 
     void join(int k, Cx<T>* data, int blocks) const
@@ -86,11 +138,11 @@ template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>
     const bool blocked = length % (16 / sizeof(T)) == 0;
     const bool in_place = src == dst;
     Cx<T>* const data = in_place ? work : dst;
-    const auto scratch = (T*)(in_place ? aligned(work + n) : work);
-    MixedRadix<T, sign>{plan, scratch}.spectra(0, Interleaved<T>{src}, data);
+    Cx<T>* const scratch = in_place ? aligned(work + n) : work;
+    MixedRadix<T, sign>(plan, scratch).run(Interleaved<T>{src}, data);
 
     if (const auto pass = dft_kernel<TwiddlePass<T>>(sign, fact)) return pass(data, dst, length, !blocked, twiddles);
-    dft_kernel<AnyTwiddlePass<T>>(sign)(data, dst, fact, length, direct, twiddles, scratch);
+    dft_kernel<AnyTwiddlePass<T>>(sign)(data, dst, fact, length, direct, twiddles, (T*)scratch);
     if (blocked) interleave(dst, n);
 }
 
@@ -98,11 +150,11 @@ template <class T, int sign>
 void mixed_radix_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work)
 {
     const auto& [fact, length, stride, run, direct, twiddles] = plan.factRec[0];
-    const auto scratch = (T*)aligned(work + fact * length);
-    MixedRadix<T, sign>{plan, scratch}.spectra(0, Separate<T>{re, im}, work);
+    Cx<T>* const scratch = aligned(work + fact * length);
+    MixedRadix<T, sign>(plan, scratch).run(Separate<T>{re, im}, work);
 
     if (const auto pass = dft_kernel<ClosingPass<T>>(sign, fact)) return pass(work, dst_re, dst_im, length, twiddles);
-    dft_kernel<AnyClosingPass<T>>(sign)(work, dst_re, dst_im, fact, length, direct, twiddles, scratch);
+    dft_kernel<AnyClosingPass<T>>(sign)(work, dst_re, dst_im, fact, length, direct, twiddles, (T*)scratch);
 }
 
 } // namespace zqr
