@@ -23,11 +23,15 @@ struct BlockRule {
     int most_n;
     bool whole_slices;
 };
-template <class T> constexpr BlockRule rules[2] = {};
-template <> constexpr BlockRule rules<float>[2] = {{256, 128, 1024, 1024, 5000, false}, {256, 128, 896, 2000, 5000, true}};
-template <> constexpr BlockRule rules<double>[2] = {{256, 128, 512, 512, 5000, false}, {256, 128, 448, 960, 5000, true}};
-template <> constexpr BlockRule rules<Cx<float>>[2] = {{80, 64, 1424, 1424, 5000, false}, {128, 64, 448, 1536, 5000, false}};
-template <> constexpr BlockRule rules<Cx<double>>[2] = {{80, 64, 744, 744, 5000, false}, {128, 64, 256, 768, 2000, false}};
+template <class T> constexpr BlockRule rules[2] = {};  // default kernels, wqe kernels
+template <>
+constexpr BlockRule rules<float>[2] = {{256, 128, 1024, 1024, 5000, false}, {256, 128, 896, 2000, 5000, true}};
+template <>
+constexpr BlockRule rules<double>[2] = {{256, 128, 512, 512, 5000, false}, {256, 128, 448, 960, 5000, true}};
+template <>
+constexpr BlockRule rules<Cx<float>>[2] = {{80, 64, 1424, 1424, 5000, false}, {128, 64, 448, 1536, 5000, false}};
+template <>
+constexpr BlockRule rules<Cx<double>>[2] = {{80, 64, 744, 744, 5000, false}, {128, 64, 256, 768, 2000, false}};
 
 bool large_cache()
 {
@@ -122,9 +126,10 @@ void count_kernels(int* count) { *count = 2; }
 int one() { return 1; }
 
 // Packing B pays when a block of it is larger than the caches.
-template <class T> int choose_order(ZQR_GEMM_ARGUMENTS(T), const GemmDescriptor* d)
+template <class T>
+int choose_order(const char*, const char*, const int*, const int* n, const int* k, const T*, const T*, const int*,
+                 const T*, const int*, const T*, T*, const int*, const GemmDescriptor* d)
 {
-    (void)transa, (void)transb, (void)m, (void)alpha, (void)a, (void)lda, (void)b, (void)ldb, (void)beta, (void)c, (void)ldc;
     const unsigned bytes = std::min(*n, d->block.n) * (unsigned)std::min(*k, d->block.k) * sizeof(T);
     return bytes > 4 << 20 ? 2 : 4;
 }
@@ -173,11 +178,12 @@ COPIES(s) COPIES(d) COPIES(c) COPIES(z)
         zqr_blas_r7v_##l##gemm_copyac_wqe, zqr_blas_r7v_##l##gemm_copybc_wqe;
 CONJUGATED(c) CONJUGATED(z)
 
-#define ROUTINES(l, set, conj)                                                                                      \
-    {zqr_blas_r7v_##l##gemm_get_blks_size##set, zqr_blas_r7v_##l##gemm_get_bufs_size, zqr_blas_r7v_##l##gemm_get_bufs, \
-     {zqr_blas_r7v_##l##gemm_copyan##set, zqr_blas_r7v_##l##gemm_copyat##set, zqr_blas_r7v_##l##gemm_copya##conj##set}, \
-     {zqr_blas_r7v_##l##gemm_copybn##set, zqr_blas_r7v_##l##gemm_copybt##set, zqr_blas_r7v_##l##gemm_copyb##conj##set}}, \
-    zqr_blas_r7v_##l##gemm_ker0##set, {}
+#define OF(l, name) zqr_blas_r7v_##l##gemm_##name
+#define ROUTINES(l, set, conj)                                                     \
+    {OF(l, get_blks_size##set), OF(l, get_bufs_size), OF(l, get_bufs),              \
+     {OF(l, copyan##set), OF(l, copyat##set), OF(l, copya##conj##set)},             \
+     {OF(l, copybn##set), OF(l, copybt##set), OF(l, copyb##conj##set)}},            \
+    OF(l, ker0##set), {}
 constexpr int orders = 2 | 4 | 8 | 16 | 32 | 64;
 
 extern "C" {

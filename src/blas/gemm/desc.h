@@ -59,7 +59,8 @@ struct GemmDescriptor {
     GemmKernel* kernel;
     struct { char* start; int bytes, align_log2; } stage;
 };
-static_assert(sizeof(GemmDescriptor) == 148 && offsetof(GemmDescriptor, a) == 52 && offsetof(GemmDescriptor, kernel) == 132);
+static_assert(sizeof(GemmDescriptor) == 148);
+static_assert(offsetof(GemmDescriptor, a) == 52 && offsetof(GemmDescriptor, kernel) == 132);
 
 // Lays the areas of a set out from `at` on and gives the end of the last.
 char* gemm_place_areas(int areas, char* at, GemmDescriptor*);

@@ -1,6 +1,7 @@
 #include "blas/gemm/desc.h"
 #include "blas/gemm/pack.h"
 #include <algorithm>
+#include <cstdint>
 
 extern "C" int zqr_serv_check_ptr_and_warn(const void* block, const char* routine);
 
@@ -21,14 +22,14 @@ template <class T> struct Routines;
     };
 ZQR_SDCZ(ROUTINES)
 
-// Where the kernels find an operand.
-enum Source { pack, in_place, by_caller };  // packed here, in the caller's matrix, packed by the caller
+// Where the kernels find an operand: packed here, in the caller's matrix, or packed by the caller in one block.
+enum Source { pack, in_place, by_caller };
+struct Sources { Source a, b; };
 
-// The loop orders 2, 4, 8 ... 256. An operand packed by the caller is one block long.
-struct LoopOrder { Source a, b; bool m_outside; };
-constexpr LoopOrder orders[] = {{pack, pack, false},      {pack, in_place, false}, {by_caller, pack, false},
-                                {by_caller, in_place, false}, {pack, by_caller, true}, {by_caller, by_caller, false},
-                                {pack, pack, true},       {pack, pack, false}};
+// By the number of the loop order: 2, 4, 8 ... 256. The orders with equal sources differed in which block stays in the
+// cache; here they are one.
+constexpr Sources orders[] = {{pack, pack},      {pack, in_place},       {by_caller, pack}, {by_caller, in_place},
+                              {pack, by_caller}, {by_caller, by_caller}, {pack, pack},      {pack, pack}};
 
 // Element (i, j) of op(X).
 template <class T> const T* at(const T* x, int ldx, Op op, int i, int j)
@@ -36,16 +37,44 @@ template <class T> const T* at(const T* x, int ldx, Op op, int i, int j)
     return op == Op::plain ? x + i + j * ldx : x + j + i * ldx;
 }
 
-template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int code, GemmDescriptor* descriptor)
+// C += alpha op(A) op(B), block by block; the first steps overwrite C if beta is 0.
+template <class T> void multiply_blocks(ZQR_GEMM_ARGUMENTS(T), Sources from, GemmDescriptor& d)
+{
+    static constexpr T one = 1;
+    const Op op_a = op<T>(transa), op_b = op<T>(transb);
+    const int mb = from.a == by_caller ? *m : d.block.m, nb = from.b == by_caller ? *n : d.block.n, kb = d.block.k;
+    const int depth = from.a == by_caller || from.b == by_caller ? std::min(*k, kb) : *k;
+    const int mode = from.b == in_place ? gemm_b_in_place : gemm_b_packed;
+    const T *block_a = from.a == pack ? (const T*)d.a.start : a, *block_b = from.b == pack ? (const T*)d.b.start : b;
+    const int *slice_a = from.a == pack ? &d.a.slice : lda, *slice_b = from.b == pack ? &d.b.slice : ldb;
+
+    for (int j = 0; j < *n; j += nb)
+        for (int l = 0; l < depth; l += kb) {
+            const int columns = std::min(*n - j, nb), steps = std::min(depth - l, kb);
+            const int padded = (steps + d.tile.k - 1) & -d.tile.k;  // a power of 2
+            const T* b_here = at(b, *ldb, op_b, l, j);
+            if (from.b == pack) d.routines.copyb[(int)op_b](&steps, &columns, b_here, ldb, d.b.start, slice_b, nullptr);
+            if (from.b == in_place) block_b = b_here;
+            for (int i = 0; i < *m; i += mb) {
+                const int rows = std::min(*m - i, mb);
+                if (from.a == pack)
+                    d.routines.copya[(int)op_a](&rows, &steps, at(a, *lda, op_a, i, l), lda, d.a.start, slice_a, alpha);
+                d.kernel(transa, transb, &rows, &columns, from.b == in_place ? &steps : &padded, &one, block_a, slice_a,
+                         block_b, slice_b, l ? &one : beta, c + i + j * *ldc, ldc, d.stage.start, mode);
+            }
+        }
+}
+
+template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor* descriptor)
 {
     using R = Routines<T>;
     if (*m <= 0 || *n <= 0) return 0;
     if (!descriptor->block.m || !descriptor->block.n || !descriptor->block.k)
         descriptor->routines.choose_blocks(m, n, k, descriptor);
-    if (!code) code = R::choose_order(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, descriptor);
-    if (code < 2 || code > 256 || code & (code - 1)) return 1;
-    const LoopOrder order = orders[__builtin_ctz(code) - 1];
-    const bool plain = order.a != by_caller && order.b != by_caller;
+    if (!order) order = R::choose_order(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, descriptor);
+    if (order < 2 || order > 256 || order & (order - 1)) return 1;
+    const Sources from = orders[__builtin_ctz(order) - 1];
+    const bool plain = from.a != by_caller && from.b != by_caller, both_packed = from.a == from.b && !plain;
 
     static constexpr T zero = 0, one = 1;
     const auto apply_beta = [&] { if (!(*beta == 1)) R::scale(m, n, beta, c, ldc); };
@@ -54,25 +83,23 @@ template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int code, GemmDescriptor*
         R::unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, &one, c, ldc);
         return 0;
     };
-    if (*alpha == 0 && (plain || order.a != order.b)) return apply_beta(), 0;
-    // Packing both operands needs a little more work to pay.
-    const int more = order.b == pack;
+    if (*alpha == 0 && !both_packed) return apply_beta(), 0;
     GemmDescriptor d = *descriptor;
+    const int more = from.b == pack;  // packing B too pays a little later
     if (plain && (*m < d.small.m + more || *n < d.small.n + more || *k < d.small.k + more)) return unbuffered();
 
-    // Small products do with the stack.
-    const int areas = order.a == pack ? order.b == pack ? gemm_all_areas : gemm_a_and_stage
-                                      : order.b == pack ? gemm_b_and_stage : gemm_stage;
+    const int areas = from.a == pack ? from.b == pack ? gemm_all_areas : gemm_a_and_stage
+                                     : from.b == pack ? gemm_b_and_stage : gemm_stage;
     alignas(64) char stack[32 << 10];
     const auto fits_stack = [&] {
         d.routines.size_areas(areas, gemm_sized_for_call, m, n, k, &d);
-        if ((order.a == pack ? d.a.bytes : 0) + (order.b == pack ? d.b.bytes : 0LL) + d.stage.bytes > (int)sizeof stack - 128)
-            return false;
+        const auto bytes = [](Source x, const GemmArea& area) -> int64_t { return x == pack ? area.bytes : 0; };
+        if (bytes(from.a, d.a) + bytes(from.b, d.b) + d.stage.bytes > (int)sizeof stack - 2 * 64) return false;
         d.a.align_log2 = d.b.align_log2 = d.stage.align_log2 = 6;
         gemm_place_areas(areas, stack, &d);
         return true;
     };
-    if (order.a == by_caller && order.b == by_caller) d.block.k = *k;
+    if (both_packed) d.block.k = *k;
     void* block = nullptr;
     int result = 0;
     if (!fits_stack()) {
@@ -85,49 +112,9 @@ template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int code, GemmDescriptor*
             result = 1;
         }
     }
-
-    // The first steps overwrite C if beta is 0.
-    const T* first_beta = *beta == 0 && *k > 0 ? &zero : &one;
-    if (first_beta == &one) apply_beta();
-    const Op op_a = op<T>(transa), op_b = op<T>(transb);
-    const int all_k = plain ? *k : std::min(*k, d.block.k);
-    const int mb = order.a == by_caller ? *m : d.block.m, nb = order.b == by_caller ? *n : d.block.n;
-    const T *panel_a = a, *panel_b = b;
-    const int *slice_a = lda, *slice_b = ldb;
-    const auto prepare_a = [&](int i, int l, int rows, int steps) {
-        if (order.a == by_caller) return;
-        d.routines.copya[(int)op_a](&rows, &steps, at(a, *lda, op_a, i, l), lda, d.a.start, &d.a.slice, alpha);
-        panel_a = (const T*)d.a.start, slice_a = &d.a.slice;
-    };
-    const auto prepare_b = [&](int l, int j, int steps, int columns) {
-        if (order.b == in_place) panel_b = at(b, *ldb, op_b, l, j);
-        if (order.b != pack) return;
-        d.routines.copyb[(int)op_b](&steps, &columns, at(b, *ldb, op_b, l, j), ldb, d.b.start, &d.b.slice, nullptr);
-        panel_b = (const T*)d.b.start, slice_b = &d.b.slice;
-    };
-    const auto multiply = [&](int i, int j, int l, int rows, int columns, int steps) {
-        if (order.b != in_place) steps = (steps + d.tile.k - 1) & -d.tile.k;  // a power of 2
-        d.kernel(transa, transb, &rows, &columns, &steps, &one, panel_a, slice_a, panel_b, slice_b,
-                 l ? &one : first_beta, c + i + j * *ldc, ldc, d.stage.start, order.b == in_place ? gemm_b_in_place : gemm_b_packed);
-    };
-    const int outer = order.m_outside ? *m : *n, outer_block = order.m_outside ? mb : nb;
-    for (int x = 0; x < outer; x += outer_block)
-        for (int l = 0; l < all_k; l += d.block.k) {
-            const int steps = std::min(all_k - l, d.block.k), width = std::min(outer - x, outer_block);
-            if (order.m_outside) {
-                prepare_a(x, l, width, steps);
-                for (int j = 0; j < *n; j += nb) {
-                    prepare_b(l, j, steps, std::min(*n - j, nb));
-                    multiply(x, j, l, width, std::min(*n - j, nb), steps);
-                }
-            } else {
-                prepare_b(l, x, steps, width);
-                for (int i = 0; i < *m; i += mb) {
-                    prepare_a(i, l, std::min(*m - i, mb), steps);
-                    multiply(i, x, l, std::min(*m - i, mb), width, steps);
-                }
-            }
-        }
+    const bool overwrite = *beta == 0 && *k > 0;
+    if (!overwrite) apply_beta();
+    multiply_blocks(transa, transb, m, n, k, alpha, a, lda, b, ldb, overwrite ? &zero : &one, c, ldc, from, d);
     if (block) R::free(block);
     return result;
 }

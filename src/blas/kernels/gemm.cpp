@@ -5,18 +5,16 @@
 namespace zqr {
 namespace {
 
-template <class S, bool packed, bool store>
-void block(const char*, const char* transb, const int* m, const int* n, const int* k, const void*,
-           const typename S::Element* a, const int* lda, const typename S::Element* b, const int* ldb, const void*,
-           typename S::Element* c, const int* ldc, typename S::Element* work)
+template <class S, bool packed, bool store, class T = typename S::Element>
+void block(const char*, const char* transb, const int* m, const int* n, const int* k, const void*, const T* a,
+           const int* lda, const T* b, const int* ldb, const void*, T* c, const int* ldc, T* work)
 {
     multiply<S, store>(transb, *m, *n, *k, a, *lda, b, *ldb, c, *ldc, work, packed);
 }
 
-template <class S>
-void dispatch(const char*, const char* transb, const int* m, const int* n, const int* k, const void*,
-              const typename S::Element* a, const int* lda, const typename S::Element* b, const int* ldb,
-              const typename S::Element* beta, typename S::Element* c, const int* ldc, typename S::Element* work, int mode)
+template <class S, class T = typename S::Element>
+void dispatch(const char*, const char* transb, const int* m, const int* n, const int* k, const void*, const T* a,
+              const int* lda, const T* b, const int* ldb, const T* beta, T* c, const int* ldc, T* work, int mode)
 {
     // Where rows left over are summed like those of a tile, a tile does them faster.
     constexpr bool tiles_only = S::second && sizeof(typename S::Number) == 4;
@@ -30,14 +28,13 @@ void dispatch(const char*, const char* transb, const int* m, const int* n, const
         if (rows) main(transb, rows, width, *k, a, *lda, b, *ldb, c, *ldc, work, packed);
         if (left) tail<S>(transb, left, width, *k, a + rows / S::rows * *lda, b, *ldb, store, c + rows, *ldc, packed);
         if (packed) b += columns / S::columns * *ldb;
-        else b += op<typename S::Element>(transb) == Op::plain ? columns * *ldb : columns;
+        else b += op<T>(transb) == Op::plain ? columns * *ldb : columns;
     }
 }
 
-template <class S>
-void rows_left(const char*, const char* transb, const int* m, const int* n, const int* k, const void*,
-               const typename S::Element* a, const int*, const typename S::Element* b, const int* ldb,
-               const typename S::Element* beta, typename S::Element* c, const int* ldc, int mode)
+template <class S, class T = typename S::Element>
+void rows_left(const char*, const char* transb, const int* m, const int* n, const int* k, const void*, const T* a,
+               const int*, const T* b, const int* ldb, const T* beta, T* c, const int* ldc, int mode)
 {
     if (*m < S::rows) tail<S>(transb, *m, *n, *k, a, b, *ldb, *beta == 0, c, *ldc, mode == gemm_b_packed);
 }
@@ -57,20 +54,14 @@ ZQR_SDCZ(BOTH_SETS)
 
 static void nothing() {}
 
-#define EMPTY(l)                                                      \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_map_thread_to_kernel, nothing) \
-    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemm_internal, nothing)            \
-    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemm_internal_team, nothing)       \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_initialize_kernel_info, nothing) \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_initialize_buffers, nothing)
-#define EMPTY_BDZ(l)                                                  \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_blk_info_bdz, nothing)         \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_blk_info_hi_thr_bdz, nothing)  \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_getbufs_bdz, nothing)          \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_kernel_0_bdz, nothing)         \
-    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemm_bdz, nothing)                 \
-    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemm_hi_thr_bdz, nothing)
-EMPTY(s) EMPTY(d) EMPTY(c) EMPTY(z)
-EMPTY_BDZ(s) EMPTY_BDZ(d) EMPTY_BDZ(z)
+#define EMPTY(name) ZQR_EXPORT_AS(zqr_blas_r7v_##name, nothing)
+#define EVERY(l)                                                                                        \
+    EMPTY(l##gemm_map_thread_to_kernel) EMPTY(l##gemm_initialize_kernel_info) EMPTY(l##gemm_initialize_buffers) \
+    EMPTY(x##l##gemm_internal) EMPTY(x##l##gemm_internal_team)
+#define BDZ(l)                                                                                          \
+    EMPTY(l##gemm_blk_info_bdz) EMPTY(l##gemm_blk_info_hi_thr_bdz) EMPTY(l##gemm_getbufs_bdz)              \
+    EMPTY(l##gemm_kernel_0_bdz) EMPTY(x##l##gemm_bdz) EMPTY(x##l##gemm_hi_thr_bdz)
+EVERY(s) EVERY(d) EVERY(c) EVERY(z)
+BDZ(s) BDZ(d) BDZ(z)
 
 } // namespace zqr

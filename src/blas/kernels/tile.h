@@ -76,11 +76,9 @@ template <int n, class F> ZQR_INLINE void each(F f)
 
 // C += A B, or C = A B to `store`, for S::rows rows and the first `wanted` of the columns. The numbers of B for one
 // turn stand `column` apart, those for the next turn `step` further.
-template <class S, int columns, bool store>
-ZQR_INLINE void tile(const typename S::Number* a, const typename S::Number* b, int column, int step, int k,
-                     typename S::Number* c, int ldc, int wanted)
+template <class S, int columns, bool store, class Number = typename S::Number>
+ZQR_INLINE void tile(const Number* a, const Number* b, int column, int step, int k, Number* c, int ldc, int wanted)
 {
-    using Number = typename S::Number;
     using Vector = typename Pack<Number>::Vector;
     constexpr int lanes = 16 / sizeof(Number), sums = S::parts * S::steps;
     Vector x[columns][2] = {};
@@ -120,9 +118,8 @@ ZQR_INLINE void tile(const typename S::Number* a, const typename S::Number* b, i
 }
 
 // The same from a packed slice.
-template <class S, int columns, bool store>
-ZQR_INLINE void tile(const typename S::Number* a, const typename S::Number* b, int k, typename S::Number* c, int ldc,
-                     int wanted)
+template <class S, int columns, bool store, class Number = typename S::Number>
+ZQR_INLINE void tile(const Number* a, const Number* b, int k, Number* c, int ldc, int wanted)
 {
     tile<S, columns, store>(a, b, S::step_size, columns * S::step_size, k, c, ldc, wanted);
 }

@@ -56,7 +56,8 @@ template <class T> struct Case {
     int m, n, k;
     int lda = std::max(m, k) + 1, ldb = std::max(n, k) + 2, ldc = m + 1;
     T alpha = number<T>(), beta = number<T>();
-    std::vector<T> a = numbers<T>(lda * std::max(m, k)), b = numbers<T>(ldb * std::max(n, k)), c = numbers<T>(ldc * (n + 1));
+    std::vector<T> a = numbers<T>(lda * std::max(m, k)), b = numbers<T>(ldb * std::max(n, k));
+    std::vector<T> c = numbers<T>(ldc * (n + 1));
 
     static T op(char trans, const std::vector<T>& x, int ld, int i, int j)
     {
@@ -185,11 +186,11 @@ TYPED_TEST(Gemm, PackedByCaller)
                     refuse = !memory;
                     refused = 0;
                     const int result = Routines<T>::par("N", "N", &x.m, &x.n, &x.k, &x.alpha,
-                        packed_a ? panel_a : x.a.data(), packed_a ? &slice_a : &x.lda,
-                        packed_b ? panel_b : x.b.data(), packed_b ? &slice_b : &x.ldb, &x.beta, x.c.data(), &x.ldc, order, &d);
+                        packed_a ? panel_a : x.a.data(), packed_a ? &slice_a : &x.lda, packed_b ? panel_b : x.b.data(),
+                        packed_b ? &slice_b : &x.ldb, &x.beta, x.c.data(), &x.ldc, order, &d);
                     refuse = false;
                     EXPECT_EQ(result, refused) << order;
-                    EXPECT_TRUE(same(x.c, want)) << x << " order " << order << " entry " << entry << " refused " << refused;
+                    EXPECT_TRUE(same(x.c, want)) << x << " order " << order << " entry " << entry << ' ' << refused;
                 }
 }
 

@@ -127,9 +127,9 @@ TYPED_TEST(GemmKernels, StatedOrderOfAdditions)
                         const int granule = Tile::granule, padded = (k + granule - 1) / granule * granule;
                         const int slice_a = Tile::rows * padded, slice_b = Tile::columns * padded;
                         pack_a<T, S::second, Op::plain>(m, k, a, lda, panel_a, slice_a, one);
-                        if (op_b == Op::plain) pack_b<T, S::second, Op::plain>(k, n, b, ldb, panel_b, slice_b);
-                        else if (op_b == Op::transposed) pack_b<T, S::second, Op::transposed>(k, n, b, ldb, panel_b, slice_b);
-                        else pack_b<T, S::second, Op::conjugated>(k, n, b, ldb, panel_b, slice_b);
+                        (op_b == Op::plain        ? pack_b<T, S::second, Op::plain>
+                         : op_b == Op::transposed ? pack_b<T, S::second, Op::transposed>
+                                                  : pack_b<T, S::second, Op::conjugated>)(k, n, b, ldb, panel_b, slice_b);
 
                         for (T& t : c) t = store ? T(NAN) : number<T>();
                         auto want = c;
@@ -141,9 +141,9 @@ TYPED_TEST(GemmKernels, StatedOrderOfAdditions)
                                     return l >= k ? T(0) : op_b == Op::plain ? b[l + j * ldb]
                                          : op_b == Op::transposed ? b[j + l * ldb] : conj(b[j + l * ldb]);
                                 };
+                                const auto start = [&](int column) { return b + column * ldb; };
                                 const T s = i < whole ? tile_sum<S>(k, j, x, y)
-                                                      : tail_sum<S>(packed ? padded : k, n, j, packed, op_b == Op::plain, x, y,
-                                                                    [&](int column) { return b + column * ldb; });
+                                    : tail_sum<S>(packed ? padded : k, n, j, packed, op_b == Op::plain, x, y, start);
                                 T& to = want[i + j * ldc];
                                 to = store ? s : s + to;
                             }
@@ -158,12 +158,12 @@ TYPED_TEST(GemmKernels, StatedOrderOfAdditions)
                             << "m " << m << " n " << n << " k " << k << transb << " variant " << variant;
 
                         const int left = m - whole;
-                        S::main[store][!packed]("N", transb, &whole, &n, &steps, &one, panel_a, &slice_a, from, ld, nullptr,
-                                                direct.data(), &ldc, work, 0);
+                        S::main[store][!packed]("N", transb, &whole, &n, &steps, &one, panel_a, &slice_a, from, ld,
+                                                nullptr, direct.data(), &ldc, work, 0);
                         S::tail("N", transb, &left, &n, &steps, &one, panel_a + whole / Tile::rows * slice_a, &slice_a,
                                 from, ld, &beta, direct.data() + whole, &ldc, mode);
                         ASSERT_EQ(0, memcmp(direct.data(), want.data(), c.size() * sizeof(T)))
-                            << "called directly: m " << m << " n " << n << " k " << k << transb << " variant " << variant;
+                            << "called directly: m " << m << " n " << n << " k " << k << transb << " " << variant;
                     }
 }
 } // namespace
