@@ -58,6 +58,11 @@ typedef struct zqr_dft_spec zqr_dft_spec;
     ZQR_DFT_OF(rvosDFTInv_CCSToR_##bits##f, T)
 ZQR_DFT(64, double)
 ZQR_DFT(32, float)
+#undef ZQR_DFT
+#undef ZQR_DFT_PLAN
+#undef ZQR_DFT_PLACED_PLAN
+#undef ZQR_DFT_OF
+#undef ZQR_DFT_OF_PARTS
 
 #ifdef __cplusplus
 }

@@ -1,6 +1,8 @@
+#include "common/zqr.h"
 #include <gtest/gtest.h>
 #include <zqr/signal.h>
 
+#include <climits>
 #include <cmath>
 #include <complex>
 #include <cstdlib>
@@ -10,6 +12,22 @@
 
 using std::vector;
 using Complex = std::complex<double>;
+
+// Memory of the library, which can run out.
+static int blocks = 0, blocks_left = INT_MAX;
+ZQR_EXPORT void* zqr_serv_allocate(size_t bytes, size_t align)
+{
+    void* p;
+    if (blocks_left == 0 || posix_memalign(&p, align, bytes)) return nullptr;
+    blocks++;
+    blocks_left--;
+    return p;
+}
+ZQR_EXPORT void zqr_serv_deallocate(void* p)
+{
+    blocks -= p != nullptr;
+    free(p);
+}
 
 // The functions of one precision.
 template <class T> struct Api;
@@ -233,7 +251,8 @@ TYPED_TEST(Dft, PlanInTheCallersMemory)
 TYPED_TEST(Dft, OutOfOrder)
 {
     using A = typename TestFixture::A;
-    const vector<vector<int>> plans = {{4, 4, 3, 3, 5, 7}, {2, 4, 3, 17, 19}, {2, 3, 7, 11, 13}, {4, 4, 4, 4, 4, 3, 5}};
+    const vector<vector<int>> plans = {{4, 4, 3, 3, 5, 7}, {2, 4, 3, 17, 19}, {2, 3, 7, 11, 13}, {4, 4, 4, 4, 4, 3, 5},
+        {4, 4, 4, 4, 4, 4, 3}, {4, 4, 4, 3, 3, 11}};
     for (const auto& factors : plans) {
         vector<int> order(factors.back());
         for (int i = 0; i < factors.back(); i++) order[i] = i;
@@ -288,4 +307,111 @@ TYPED_TEST(Dft, Refusals)
     EXPECT_EQ(A::split_buffer(spec, nullptr), -8);
     EXPECT_EQ(A::split_free(spec), 0);
     EXPECT_EQ(A::split_free(nullptr), -8);
+}
+
+// Whichever block is refused, the planner gives the others back and leaves the caller's pointer alone.
+TYPED_TEST(Dft, OutOfMemory)
+{
+    using A = typename TestFixture::A;
+    const auto try_all = [](int n, auto init, auto release) {
+        const int before = blocks;
+        zqr_dft_spec* spec = nullptr;
+        int status, refused = 0;
+        for (;; refused++) {
+            blocks_left = refused;
+            status = init(&spec, n, 8, 0);
+            blocks_left = INT_MAX;
+            if (status == 0) break;
+            ASSERT_EQ(status, -9);
+            ASSERT_EQ(spec, nullptr);
+            ASSERT_EQ(blocks, before) << "length " << n << ", block " << refused;
+        }
+        EXPECT_GT(refused, 2);
+        EXPECT_EQ(release(spec), 0);
+        EXPECT_EQ(blocks, before) << "length " << n;
+    };
+    for (const int n : {17, 60, 17 * 17 * 3, 194}) {
+        try_all(n, A::complex_init, A::complex_free);
+        try_all(n, A::real_init, A::real_free);
+    }
+    try_all(7752, A::reversed_init, A::reversed_free);
+
+    zqr_dft_spec* spec;
+    ASSERT_EQ(A::complex_init(&spec, 60, 8, 0), 0);
+    std::complex<TypeParam> x[60] = {};
+    blocks_left = 0;
+    EXPECT_EQ(A::forward(x, x, spec, nullptr), -9);
+    blocks_left = INT_MAX;
+    EXPECT_EQ(A::complex_free(spec), 0);
+}
+
+// Real passes under their exported names: the spectra of P columns joined to one and parted again, by the pass of
+// the factor and by the one for any factor.
+template <class T> using Columns = void(const T*, int stride, T*, int count, int starts, const int* start);
+template <class T> using AnyColumns = void(const T*, int stride, T*, int length, int count, const T* direct, T* scratch);
+template <class T> using Level = void(const T*, T*, int m, int count, const T* twiddles);
+template <class T> using AnyLevel = void(const T*, T*, int fact, int m, const T* direct, const T* twiddles, T* scratch);
+#define FIXED(T, s, P)                                                                                         \
+    extern "C" Columns<T> zqr_dft_r7v_ownsrDftFwd_Prime##P##_##s, zqr_dft_r7v_ownsrDftInv_Prime##P##_##s;      \
+    extern "C" Level<T> zqr_dft_r7v_ownsrDftFwd_Fact##P##_##s, zqr_dft_r7v_ownsrDftInv_Fact##P##_##s;
+#define ENTRY(s, P)                                                                          \
+    {P, zqr_dft_r7v_ownsrDftFwd_Prime##P##_##s, zqr_dft_r7v_ownsrDftInv_Prime##P##_##s,      \
+        zqr_dft_r7v_ownsrDftFwd_Fact##P##_##s, zqr_dft_r7v_ownsrDftInv_Fact##P##_##s}
+#define PASSES(T, s)                                                                                                \
+    FIXED(T, s, 3) FIXED(T, s, 5) FIXED(T, s, 7) FIXED(T, s, 11) FIXED(T, s, 13)                                    \
+    extern "C" AnyColumns<T> zqr_dft_r7v_ownsrDftFwd_Prime_##s, zqr_dft_r7v_ownsrDftInv_Prime_##s;                  \
+    extern "C" AnyLevel<T> zqr_dft_r7v_ownsrDftFwd_Fact_##s, zqr_dft_r7v_ownsrDftInv_Fact_##s;                      \
+    extern "C" T* zqr_dft_r7v_ownsCreateTabDftBase_##s(int n);                                                      \
+    extern "C" T* zqr_dft_r7v_ownsCreateTabDftDir_##s(int n, const T* base, int order);                             \
+    template <> struct Passes<T> {                                                                                  \
+        static constexpr struct { int P; Columns<T> *analyse, *synthesise; Level<T> *join, *part; } fixed[] = {     \
+            ENTRY(s, 3), ENTRY(s, 5), ENTRY(s, 7), ENTRY(s, 11), ENTRY(s, 13)};                                     \
+        static constexpr auto analyse = zqr_dft_r7v_ownsrDftFwd_Prime_##s;                                          \
+        static constexpr auto synthesise = zqr_dft_r7v_ownsrDftInv_Prime_##s;                                       \
+        static constexpr auto join = zqr_dft_r7v_ownsrDftFwd_Fact_##s;                                              \
+        static constexpr auto part = zqr_dft_r7v_ownsrDftInv_Fact_##s;                                              \
+        static constexpr auto roots = zqr_dft_r7v_ownsCreateTabDftBase_##s;                                         \
+        static constexpr auto direct = zqr_dft_r7v_ownsCreateTabDftDir_##s;                                         \
+    };
+template <class T> struct Passes;
+PASSES(double, 64f)
+PASSES(float, 32f)
+
+TYPED_TEST(Dft, RealPasses)
+{
+    using T = TypeParam;
+    using S = Passes<T>;
+    for (const auto& inner : S::fixed)
+        for (const auto& outer : S::fixed) {
+            const int m = inner.P, P = outer.P, n = P * m, start = 0;
+            T* const base = S::roots(n);
+            T* const inner_table = S::direct(m, base, n);
+            T* const outer_table = S::direct(P, base, n);
+            vector<T> all, but_first, scratch(4 * n);
+            for (int j = 0; j < m; j++)
+                for (int i = 0; i < P; i++)
+                    for (int part = 0; part < 2; part++) {
+                        all.push_back(base[2 * i * j + part]);
+                        if (i) but_first.push_back(all.back());
+                    }
+
+            const vector<T> x = this->numbers(n);
+            vector<Complex> want = this->naive({x.begin(), x.end()});
+            want.resize(n / 2 + 1);
+            vector<T> columns(n), spectrum(n), any_columns(n), any_spectrum(n);
+            inner.analyse(x.data(), 1, columns.data(), P, 1, &start);
+            outer.join(columns.data(), spectrum.data(), m, 1, but_first.data());
+            S::analyse(x.data(), 1, any_columns.data(), m, P, inner_table, scratch.data());
+            S::join(any_columns.data(), any_spectrum.data(), P, m, outer_table, all.data(), scratch.data());
+            for (const auto& y : {spectrum, any_spectrum})
+                this->expect(want, [&](int k) { return k ? Complex(y[2 * k - 1], y[2 * k]) : Complex(y[0]); }, "joined");
+
+            outer.part(spectrum.data(), columns.data(), m, 1, but_first.data());
+            inner.synthesise(columns.data(), 1, spectrum.data(), P, 1, &start);
+            S::part(any_spectrum.data(), any_columns.data(), P, m, outer_table, all.data(), scratch.data());
+            S::synthesise(any_columns.data(), 1, any_spectrum.data(), m, P, inner_table, scratch.data());
+            for (const auto& y : {spectrum, any_spectrum})
+                this->expect({x.begin(), x.end()}, [&](int k) { return y[k] / n; }, "parted");
+            for (T* table : {base, inner_table, outer_table}) zqr_serv_deallocate(table);
+        }
 }
