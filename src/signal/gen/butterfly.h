@@ -18,7 +18,9 @@ constexpr Cx<double> root(int k, int n)
     if (2 * k > n) { const Cx<double> w = root(n - k, n); return {w.re, -w.im}; }
     if (4 * k > n) { const Cx<double> w = root(n - 2 * k, 2 * n); return {-w.re, w.im}; }
     if (8 * k > n) { const Cx<double> w = root(n - 4 * k, 4 * n); return {-w.im, -w.re}; }
-    return {double(__builtin_cosl(2 * pi * k / n)), -double(__builtin_sinl(2 * pi * k / n))};
+    const double sine = 32 * k == n ? 0.19509032201612825  // one unit in the last place low, as in the library's tables
+                                    : double(__builtin_sinl(2 * pi * k / n));
+    return {double(__builtin_cosl(2 * pi * k / n)), -sine};
 }
 
 // cos and sin of 2 pi k / p for an odd p. Tables and kernels of the library round the angle to double first.
@@ -72,7 +74,8 @@ ZQR_INLINE void odd_sums(X x0, const X* s, const X* d, X& y0, X* c, X* t)
         constexpr int r = j + 1;
         unroll<h>([&](auto i) ZQR_LAMBDA {
             constexpr int k = i + 1;
-            const X term = s[r] * T(cosine<P>(k * r));
+            constexpr T factor = cosine<P>(k * r);
+            const X term = s[r] * factor;
             c[k] = r == 1 ? term : c[k] + term;
             if (centre == Centre::second && r == 1) c[k] = c[k] + x0;
             if (centre == Centre::last && r == h) c[k] = c[k] + x0;
@@ -81,10 +84,11 @@ ZQR_INLINE void odd_sums(X x0, const X* s, const X* d, X& y0, X* c, X* t)
     unroll<h>([&](auto j) ZQR_LAMBDA {
         constexpr int r = j + 1;
         unroll<h>([&](auto i) ZQR_LAMBDA {
-            constexpr int k = i + 1, kr = k * r % P;
-            if constexpr (r == 1) t[k] = d[r] * T(sine<P>(kr));
-            else if constexpr (2 * kr < P) t[k] = t[k] + d[r] * T(sine<P>(kr));
-            else t[k] = t[k] - d[r] * T(sine<P>(P - kr));
+            constexpr int k = i + 1;
+            constexpr T factor = sine<P>(k * r);
+            if constexpr (r == 1) t[k] = d[r] * factor;
+            else if constexpr (factor > 0) t[k] = t[k] + d[r] * factor;
+            else t[k] = t[k] - d[r] * -factor;
         });
     });
 }

@@ -34,7 +34,10 @@ template <int P, Centre centre, class T> ZQR_INLINE void odd_sums(T x0, const Bi
     y0 = real_part(sum([&](auto r) ZQR_LAMBDA { return sd[r]; }));
     unroll<h>([&](auto i) ZQR_LAMBDA {
         constexpr int k = i + 1;
-        y[k] = sum([&](auto r) ZQR_LAMBDA { return Bin<T>{sd[r].v * pairs<T>(cosine<P>(k * r), -sine<P>(k * r))}; });
+        y[k] = sum([&](auto r) ZQR_LAMBDA {
+            constexpr T c = cosine<P>(k * r), s = sine<P>(k * r);
+            return Bin<T>{sd[r].v * pairs<T>(c, -s)};
+        });
     });
 }
 
@@ -66,7 +69,8 @@ template <int P, Centre centre, class T, class Scale> ZQR_INLINE void real_inver
     });
 }
 
-// ---- Powers of two: the even bins are a transform of half the length, the odd ones a complex one of a quarter
+// ---- Powers of two: the even bins are a transform of half the length, the odd ones a complex one of a quarter.
+// Here the real numbers come in pairs, in registers that are Bins only by type.
 
 // x exp(-2 pi i k / N), or its inverse.
 template <int sign, int k, int N, class X> ZQR_INLINE X rotated_by(X x)
@@ -76,40 +80,79 @@ template <int sign, int k, int N, class X> ZQR_INLINE X rotated_by(X x)
     else return rotated<sign>(x, constant<X>(root(k, N).re, root(k, N).im));
 }
 
+// (a0, b0) and (a1, b1) of the pairs a and b.
+template <class T> ZQR_INLINE void transpose(Bin<T> a, Bin<T> b, Bin<T>& first, Bin<T>& second)
+{
+    if constexpr (sizeof(T) == 4) {
+        first.v = __builtin_shufflevector(a.v, b.v, 0, 4, 1, 5);
+        second.v = exchange<2>(first.v);
+    } else {
+        first.v = __builtin_shufflevector(a.v, b.v, 0, 2);
+        second.v = __builtin_shufflevector(a.v, b.v, 1, 3);
+    }
+}
+
 // The scale meets the values of the first radix-4 pass, or radix-2 pass if there is no more.
 template <int N, bool first_pass = (N <= 8), class T, class Scale>
-ZQR_INLINE void real_forward_even(const T* x, Bin<T>* z, Scale scale)
+ZQR_INLINE void real_forward_pairs(const Bin<T>* x, Bin<T>* z, Scale scale)
 {
-    T a[N / 2];
-    Bin<T> half[N / 4 + 1], odd[N / 4], y[N / 4];
-    unroll<N / 2>([&](auto n) ZQR_LAMBDA { a[n] = x[n] + x[n + N / 2]; });
-    if constexpr (first_pass) {
-        unroll<N / 2>([&](auto n) ZQR_LAMBDA { a[n] = scale(a[n]); });
-        real_forward<N / 2>(a, half);
-    } else real_forward_even<N / 2, true>(a, half, scale);
-    unroll<N / 4 + 1>([&](auto k) ZQR_LAMBDA { z[2 * k] = half[k]; });
-    unroll<N / 4>([&](auto n) ZQR_LAMBDA {
-        const T re = scale(x[n] - x[n + N / 2]), im = scale(x[n + 3 * N / 4] - x[n + N / 4]);
-        odd[n] = rotated_by<forward, n, N>(Bin<T>{pairs<T>(re, im)});
-    });
-    dft<N / 4, forward>(odd, y);
-    unroll<N / 4>([&](auto k) ZQR_LAMBDA { set_bin<N>(z, 4 * k + 1, y[k]); });
+    if constexpr (N == 2) {
+        z[0].v = pairs<T>(scale(x[0].v[0] + x[0].v[1]), 0);
+        z[1].v = pairs<T>(scale(x[0].v[0] - x[0].v[1]), 0);
+    } else {
+        constexpr int quarter = N / 4, eighth = N / 8;
+        Bin<T> a[quarter], b[quarter], half[quarter + 1];
+        unroll<quarter>([&](auto j) ZQR_LAMBDA {
+            a[j] = x[j] + x[j + quarter];
+            b[j] = scale(eighth && j >= eighth ? x[j + quarter] - x[j] : x[j] - x[j + quarter]);
+        });
+        if constexpr (first_pass) {
+            unroll<quarter>([&](auto j) ZQR_LAMBDA { a[j] = scale(a[j]); });
+            real_forward_pairs<N / 2>(a, half, Unscaled{});
+        } else real_forward_pairs<N / 2, true>(a, half, scale);
+        unroll<quarter + 1>([&](auto k) ZQR_LAMBDA { z[2 * k] = half[k]; });
+        if constexpr (N == 4) z[1] = conjugate(b[0]);
+        else {
+            Bin<T> odd[quarter], y[quarter];
+            unroll<eighth>([&](auto j) ZQR_LAMBDA {
+                transpose(b[j], b[j + eighth], odd[2 * j], odd[2 * j + 1]);
+                odd[2 * j] = rotated_by<forward, 2 * j, N>(odd[2 * j]);
+                odd[2 * j + 1] = rotated_by<forward, 2 * j + 1, N>(odd[2 * j + 1]);
+            });
+            dft<quarter, forward>(odd, y);
+            unroll<quarter>([&](auto k) ZQR_LAMBDA { set_bin<N>(z, 4 * k + 1, y[k]); });
+        }
+    }
 }
-template <int N, class T, class Scale> ZQR_INLINE void real_inverse_even(const Bin<T>* z, T* x, Scale scale)
+template <int N, class T, class Scale> ZQR_INLINE void real_inverse_pairs(const Bin<T>* z, Bin<T>* x, Scale scale)
 {
-    T a[N / 2];
-    Bin<T> half[N / 4 + 1], odd[N / 4], y[N / 4];
-    unroll<N / 4 + 1>([&](auto k) ZQR_LAMBDA { half[k] = z[2 * k]; });
-    real_inverse<N / 2>(half, a, scale);
-    unroll<N / 4>([&](auto k) ZQR_LAMBDA { odd[k] = bin<N>(z, 4 * k + 1); });
-    dft<N / 4, inverse>(odd, y, scale);
-    unroll<N / 4>([&](auto n) ZQR_LAMBDA {
-        const Bin<T> b = rotated_by<inverse, n, N>(y[n] + y[n]);
-        x[n] = a[n] + b.v[0];
-        x[n + N / 2] = a[n] - b.v[0];
-        x[n + N / 4] = a[n + N / 4] - b.v[1];
-        x[n + 3 * N / 4] = a[n + N / 4] + b.v[1];
-    });
+    if constexpr (N == 2) {
+        x[0].v = pairs<T>(scale(real_part(z[0]) + real_part(z[1])), scale(real_part(z[0]) - real_part(z[1])));
+    } else {
+        constexpr int quarter = N / 4, eighth = N / 8;
+        Bin<T> a[quarter], half[quarter + 1];
+        unroll<quarter + 1>([&](auto k) ZQR_LAMBDA { half[k] = z[2 * k]; });
+        real_inverse_pairs<N / 2>(half, a, scale);
+        if constexpr (N == 4) {
+            const Bin<T> b = conjugate(scale(z[1] + z[1]));
+            x[0] = a[0] + b;
+            x[1] = a[0] - b;
+        } else {
+            Bin<T> odd[quarter], y[quarter];
+            unroll<quarter>([&](auto k) ZQR_LAMBDA { odd[k] = bin<N>(z, 4 * k + 1); });
+            dft<quarter, inverse>(odd, y, scale);
+            unroll<eighth>([&](auto j) ZQR_LAMBDA {
+                constexpr int l = j + eighth;
+                Bin<T> b, c;
+                transpose(rotated_by<inverse, 2 * j, N>(y[2 * j] + y[2 * j]),
+                          rotated_by<inverse, 2 * j + 1, N>(y[2 * j + 1] + y[2 * j + 1]), b, c);
+                x[j] = a[j] + b;
+                x[j + quarter] = a[j] - b;
+                x[l] = a[l] - c;
+                x[l + quarter] = a[l] + c;
+            });
+        }
+    }
 }
 
 // ---- Products of two lengths, as in dft_two_stages. Transforms whose results are conjugates are done once
@@ -169,10 +212,11 @@ ZQR_INLINE void real_forward(const T* x, Bin<T>* z, Scale scale)
 {
     constexpr int A = first_stage(N);
     if constexpr (N == 1) z[0].v = pairs<T>(scale(x[0]), 0);
-    else if constexpr (N == 2) {
-        z[0].v = pairs<T>(scale(x[0] + x[1]), 0);
-        z[1].v = pairs<T>(scale(x[0] - x[1]), 0);
-    } else if constexpr ((N & (N - 1)) == 0) real_forward_even<N>(x, z, scale);
+    else if constexpr ((N & (N - 1)) == 0) {
+        Bin<T> in[N / 2];
+        unroll<N / 2>([&](auto j) ZQR_LAMBDA { in[j].v = pairs<T>(x[2 * j], x[2 * j + 1]); });
+        real_forward_pairs<N>(in, z, scale);
+    }
     else if constexpr (A > 1) real_forward_two_stages<A, N / A, centre, others>(x, z, scale);
     else real_forward_odd<N, centre>(x, z, scale);
 }
@@ -181,10 +225,11 @@ ZQR_INLINE void real_inverse(const Bin<T>* z, T* x, Scale scale)
 {
     constexpr int A = first_stage(N);
     if constexpr (N == 1) x[0] = scale(real_part(z[0]));
-    else if constexpr (N == 2) {
-        x[0] = scale(real_part(z[0]) + real_part(z[1]));
-        x[1] = scale(real_part(z[0]) - real_part(z[1]));
-    } else if constexpr ((N & (N - 1)) == 0) real_inverse_even<N>(z, x, scale);
+    else if constexpr ((N & (N - 1)) == 0) {
+        Bin<T> out[N / 2];
+        real_inverse_pairs<N>(z, out, scale);
+        unroll<N / 2>([&](auto j) ZQR_LAMBDA { x[2 * j] = out[j].v[0]; x[2 * j + 1] = out[j].v[1]; });
+    }
     else if constexpr (A > 1) real_inverse_two_stages<A, N / A, centre, others>(z, x, scale);
     else real_inverse_odd<N, centre>(z, x, scale);
 }

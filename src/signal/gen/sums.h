@@ -130,6 +130,28 @@ template <int N, bool calls, class V> ZQR_INLINE void analyse_or_call(const V* x
     else analyse<N, calls>(x, c, s);
 }
 
+// ---- Prime lengths up to 11: c[k] = sum of a[j] cos(2 pi j k / N), s[k] = sum of b[j] sin(2 pi j k / N), j, k <= N / 2
+
+template <int N, class V> ZQR_INLINE void short_prime_sums(const V* a, const V* b, V* c, V* s)
+{
+    constexpr int h = N / 2;
+    V sum = a[0];
+    unroll<h>([&](auto j) ZQR_LAMBDA { sum = sum + a[j + 1]; });
+    c[0] = sum;
+    unroll<h>([&](auto i) ZQR_LAMBDA {
+        constexpr int k = i + 1;
+        V ck = a[0] + times(octant_root(k, N).re, a[1]), sk = times(octant_root(k, N).im, b[1]);
+        unroll<h - 1>([&](auto i) ZQR_LAMBDA {
+            constexpr int j = i + 2;
+            constexpr Cx<double> w = octant_root(j * k, N);
+            ck = ck + times(w.re, a[j]);
+            sk = sk + times(w.im, b[j]);
+        });
+        c[k] = ck;
+        s[k] = sk;
+    });
+}
+
 // ---- Prime lengths from 13 on: a cyclic convolution of length L = p - 1, over the powers of a primitive root g
 
 // The transform of exp(-2 pi i g^-q / p) / L over q, doubled.
@@ -358,27 +380,13 @@ template <int N, bool calls, class V> ZQR_INLINE void analyse(const V* x, V* c, 
         c[2] = a - b;
         s[1] = x[1] - x[3];
     } else if constexpr (plan(N) == Plan::pairs) {
-        constexpr int h = N / 2;
-        V a[h + 1], d[h + 1], sum = x[0];
-        unroll<h>([&](auto i) ZQR_LAMBDA {
-            constexpr int j = i + 1;
-            a[j] = x[j] + x[N - j];
-            d[j] = x[j] - x[N - j];
-            sum = sum + a[j];
+        V a[N / 2 + 1], d[N / 2 + 1];
+        a[0] = x[0];
+        unroll<N / 2>([&](auto i) ZQR_LAMBDA {
+            a[i + 1] = x[i + 1] + x[N - 1 - i];
+            d[i + 1] = x[i + 1] - x[N - 1 - i];
         });
-        c[0] = sum;
-        unroll<h>([&](auto i) ZQR_LAMBDA {
-            constexpr int k = i + 1;
-            V ck = x[0] + times(octant_root(k, N).re, a[1]), sk = times(octant_root(k, N).im, d[1]);
-            unroll<h - 1>([&](auto i) ZQR_LAMBDA {
-                constexpr int j = i + 2;
-                constexpr Cx<double> w = octant_root(j * k, N);
-                ck = ck + times(w.re, a[j]);
-                sk = sk + times(w.im, d[j]);
-            });
-            c[k] = ck;
-            s[k] = sk;
-        });
+        short_prime_sums<N>(a, d, c, s);
     } else if constexpr (plan(N) == Plan::rader) analyse_rader<N, calls>(x, c, s);
     else if constexpr (plan(N) == Plan::radix4) analyse_radix4<N>(x, c, s);
     else analyse_product<N, calls>(x, c, s);
@@ -397,21 +405,12 @@ template <int N, bool halves, bool calls, class V> ZQR_INLINE void synthesise(co
         x[2] = halves ? c[1] : a - c[1];
         x[3] = halves ? s[1] : b - s[1];
     } else if constexpr (plan(N) == Plan::pairs) {
-        constexpr int h = N / 2;
-        V sum = c[0];
-        unroll<h>([&](auto i) ZQR_LAMBDA { sum = sum + c[i + 1]; });
-        x[0] = sum;
-        unroll<h>([&](auto i) ZQR_LAMBDA {
-            constexpr int n = i + 1;
-            V p = c[0] + times(octant_root(n, N).re, c[1]), q = times(octant_root(n, N).im, s[1]);
-            unroll<h - 1>([&](auto i) ZQR_LAMBDA {
-                constexpr int k = i + 2;
-                constexpr Cx<double> w = octant_root(n * k, N);
-                p = p + times(w.re, c[k]);
-                q = q + times(w.im, s[k]);
-            });
-            x[n] = p + q;
-            x[N - n] = p - q;
+        V p[N / 2 + 1], q[N / 2 + 1];
+        short_prime_sums<N>(c, s, p, q);
+        x[0] = p[0];
+        unroll<N / 2>([&](auto i) ZQR_LAMBDA {
+            x[i + 1] = p[i + 1] + q[i + 1];
+            x[N - 1 - i] = p[i + 1] - q[i + 1];
         });
     } else if constexpr (plan(N) == Plan::rader) {  // through sums of cosine + sine, which are their own inverse
         constexpr int h = N / 2;

@@ -6,7 +6,7 @@
 
 namespace zqr {
 
-// A scaled transform of two equal halves scales the second half after all sums, where the first half scales early.
+// Where x[0] of all first-stage transforms but the first joins the sums: last in scaled transforms of two halves.
 template <int N, class Scale> constexpr Centre centre_of_others =
     (N == 10 || N == 14) && !std::is_same_v<Scale, Unscaled> ? Centre::last : Centre::second;
 
@@ -38,7 +38,7 @@ template <int N, int sign, class T, class Scale> ZQR_INLINE void transform_compl
 
 template <int N, int sign, class T, class Scale> ZQR_INLINE void transform_real(const T* src, T* dst, Scale scale)
 {
-    constexpr int first = N % 2 ? 1 : 2, pairs = (N - 1) / 2;
+    constexpr int first = N % 2 ? 1 : 2, complex_bins = (N - 1) / 2;
     constexpr Centre others = centre_of_others<N, Scale>;
     T x[N];
     Bin<T> z[N / 2 + 1];
@@ -47,11 +47,11 @@ template <int N, int sign, class T, class Scale> ZQR_INLINE void transform_real(
         real_forward<N, Centre::second, others>(x, z, scale);
         dst[0] = real_part(z[0]);
         if constexpr (first == 2) dst[1] = real_part(z[N / 2]);
-        unroll<pairs>([&](auto k) ZQR_LAMBDA { store1((Cx<T>*)(dst + first + 2 * k), z[k + 1]); });
+        unroll<complex_bins>([&](auto k) ZQR_LAMBDA { store1((Cx<T>*)(dst + first + 2 * k), z[k + 1]); });
     } else {
-        z[0] = {zqr::pairs<T>(src[0], 0)};
-        if constexpr (first == 2) z[N / 2] = {zqr::pairs<T>(src[1], 0)};
-        unroll<pairs>([&](auto k) ZQR_LAMBDA { z[k + 1] = load1((const Cx<T>*)(src + first + 2 * k)); });
+        z[0] = {pairs<T>(src[0], 0)};
+        if constexpr (first == 2) z[N / 2] = {pairs<T>(src[1], 0)};
+        unroll<complex_bins>([&](auto k) ZQR_LAMBDA { z[k + 1] = load1((const Cx<T>*)(src + first + 2 * k)); });
         real_inverse<N, Centre::second, others>(z, x, scale);
         unroll<N>([&](auto n) ZQR_LAMBDA { dst[n] = x[n]; });
     }
