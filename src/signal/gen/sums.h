@@ -138,17 +138,22 @@ template <int N, class V> ZQR_INLINE void short_prime_sums(const V* a, const V* 
     V sum = a[0];
     unroll<h>([&](auto j) ZQR_LAMBDA { sum = sum + a[j + 1]; });
     c[0] = sum;
+    // Outputs grow side by side, so that each a and b is fetched once.
+    unroll<h>([&](auto i) ZQR_LAMBDA { c[i + 1] = a[0]; });
     unroll<h>([&](auto i) ZQR_LAMBDA {
-        constexpr int k = i + 1;
-        V ck = a[0] + times(octant_root(k, N).re, a[1]), sk = times(octant_root(k, N).im, b[1]);
-        unroll<h - 1>([&](auto i) ZQR_LAMBDA {
-            constexpr int j = i + 2;
-            constexpr Cx<double> w = octant_root(j * k, N);
-            ck = ck + times(w.re, a[j]);
-            sk = sk + times(w.im, b[j]);
+        constexpr int j = i + 1;
+        unroll<h>([&](auto i) ZQR_LAMBDA {
+            constexpr double w = octant_root(j * (i + 1), N).re;
+            c[i + 1] = c[i + 1] + times(w, a[j]);
         });
-        c[k] = ck;
-        s[k] = sk;
+    });
+    unroll<h>([&](auto i) ZQR_LAMBDA {
+        constexpr int j = i + 1;
+        unroll<h>([&](auto i) ZQR_LAMBDA {
+            constexpr double w = octant_root(j * (i + 1), N).im;
+            const V term = times(w, b[j]);
+            s[i + 1] = j == 1 ? term : s[i + 1] + term;
+        });
     });
 }
 
