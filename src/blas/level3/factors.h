@@ -1,19 +1,9 @@
 // What the products on triangles and with symmetric matrices add to l3.h.
 #pragma once
 
-#include "blas/gemm/desc.h"
 #include "blas/level3/l3.h"
 
 namespace zqr {
-
-// C = beta C, all of it; beta 0 clears it unread.
-#define SCALE(l, T)                                                           \
-    inline void scale_matrix(int m, int n, T beta, T* c, int ldc)             \
-    {                                                                         \
-        if (!(beta == 1)) zqr_blas_r7v_##l##gemm_mscale(&m, &n, &beta, c, &ldc); \
-    }
-ZQR_SDCZ(SCALE)
-#undef SCALE
 
 // The product alpha op(A) op(B), of which any rectangle can be had.
 template <class T> struct Factors {

@@ -1,7 +1,7 @@
 // What the blocked level 3 routines share. The products themselves are gemm() of blas/gemm/gemm.h.
 #pragma once
 
-#include "blas/gemm/gemm.h"
+#include "blas/gemm/desc.h"
 #include <algorithm>
 #include <cstddef>
 
@@ -40,6 +40,15 @@ public:
     Work(const Work&) = delete;
     operator T*() const { return block; }
 };
+
+// C = beta C, all of it; beta 0 clears it unread.
+#define SCALE(l, T)                                                           \
+    inline void scale_matrix(int m, int n, T beta, T* c, int ldc)             \
+    {                                                                         \
+        if (!(beta == 1)) zqr_blas_r7v_##l##gemm_mscale(&m, &n, &beta, c, &ldc); \
+    }
+ZQR_SDCZ(SCALE)
+#undef SCALE
 
 // C = beta C on one triangle; beta 0 clears it unread. A real beta makes a complex C Hermitian: its diagonal ends real.
 template <class T, class Beta> void scale_triangle(bool upper, int n, Beta beta, T* c, int ldc)
