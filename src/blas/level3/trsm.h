@@ -1,0 +1,74 @@
+// Triangular systems with many right-hand sides, and the ways to solve them.
+#pragma once
+
+#include "blas/gemm/pack.h"
+#include "blas/level3/l3.h"
+
+namespace zqr {
+
+// op(A) X = B with A on the left, or X op(A) = B. X replaces B, which has m rows and n columns.
+template <class T> struct TriangularSystem {
+    bool left, upper, unit;  // a unit diagonal is not read
+    Op op;
+    int m, n;
+    const T* a;
+    int lda;
+    T* b;
+    int ldb;
+
+    int order() const { return left ? m : n; }
+    int right_hand_sides() const { return left ? n : m; }
+
+    // Whether the first unknowns are solved first.
+    bool forward() const { return left == (upper == (op != Op::plain)); }
+
+    // op(A)(i, k).
+    ZQR_INLINE T factor(int i, int k) const
+    {
+        const T t = op == Op::plain ? a[i + k * lda] : a[k + i * lda];
+        return op == Op::conjugated ? conj(t) : t;
+    }
+
+    // The system of `size` unknowns and `count` right-hand sides, from the given ones on.
+    TriangularSystem part(int unknown, int size, int side, int count) const
+    {
+        TriangularSystem s = *this;
+        s.m = left ? size : count, s.n = left ? count : size;
+        s.a += unknown * (lda + 1);
+        s.b += left ? unknown + side * ldb : side + unknown * ldb;
+        return s;
+    }
+
+    // Takes solved unknowns out of the equations of the others.
+    void subtract(Block solved, int side, int count) const
+    {
+        const bool below = left == (op == Op::plain);
+        const T* factors = a + (below ? solved.rest + solved.at * lda : solved.at + solved.rest * lda);
+        const T* x = part(solved.at, 0, side, 0).b;
+        T* rest = part(solved.rest, 0, side, 0).b;
+        const char letter = "NTC"[(int)op];
+        if (left) gemm(letter, 'N', solved.left, count, solved.size, T(-1), factors, lda, x, ldb, T(1), rest, ldb);
+        else gemm('N', letter, count, solved.left, solved.size, T(-1), x, ldb, factors, lda, T(1), rest, ldb);
+    }
+
+    // Cuts the unknowns into blocks and the right-hand sides into chunks, and calls solve(part) for each pair.
+    template <class Solve> void by_blocks(int size, int chunk, Solve solve) const
+    {
+        blocks(order(), size, forward(), [&](Block x) {
+            blocks(right_hand_sides(), chunk, true, [&](Block y) {
+                solve(part(x.at, x.size, y.at, y.size));
+                if (x.left) subtract(x, y.at, y.size);
+            });
+        });
+    }
+};
+
+// Any system, most of the work by large products.
+template <class T> void solve(const TriangularSystem<T>&);
+// Few unknowns; the second is for A on the left.
+template <class T> void solve_small(const TriangularSystem<T>&);
+void solve_panel(const TriangularSystem<double>&);
+// X alpha by plain loops, which divide by the diagonal even where its reciprocals overflow.
+template <class T> void solve_unblocked(const TriangularSystem<T>&, T alpha);
+
+} // namespace zqr

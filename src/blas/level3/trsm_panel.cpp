@@ -1,0 +1,168 @@
+// Double precision, A on the left: four rows at a time, with the rows that they feed updated from packed panels of A.
+#include "blas/level3/trsm.h"
+#include "common/simd.h"
+
+namespace zqr {
+namespace {
+
+using System = TriangularSystem<double>;
+using Vector = Pack<double>::Vector;
+
+// A panel is op(A) by groups of four rows, in them by pairs of columns, in these by rows.
+template <bool transposed> void pack_panel(const double* a, int lda, int rows, int steps, double* panel)
+{
+    for (int i = 0; i < rows; i += 4)
+        for (int k = 0; k < steps; k += 2)
+            for (int r = 0; r < 4; r++)
+                for (int p = 0; p < 2; p++)
+                    *panel++ = transposed ? a[k + p + (i + r) * lda] : a[i + r + (k + p) * lda];
+}
+
+// C -= P X for n columns. Even and odd steps have sums of their own.
+template <int rows, int steps>
+void update(int n, const double* panel, const double* x, int ldx, double* c, int ldc)
+{
+    for (; n > 0; n--, x += ldx, c += ldc) {
+        const Vector* p = (const Vector*)panel;
+        for (int i = 0; i < rows; i += 4) {
+            Vector sum[4] = {};
+            const double* xk = x;
+            int pairs = steps / 2;
+            asm("" : "+r"(pairs));  // g++ takes a quarter longer if it knows the number
+#pragma GCC unroll 2
+            for (; pairs > 0; pairs--, xk += 2, p += 4)
+                for (int r = 0; r < 4; r++) sum[r] += p[r] * load(xk).v;
+            for (int r = 0; r < 4; r += 2) {
+                const Vector even = __builtin_shufflevector(sum[r], sum[r + 1], 0, 2);
+                const Vector odd = __builtin_shufflevector(sum[r], sum[r + 1], 1, 3);
+                store(c + i + r, Pack<double>{load(c + i + r).v - (odd + even)});
+            }
+        }
+    }
+}
+
+// The first unknowns, up to four, by substitution; two columns fill a register.
+template <int rows> void substitute(const System& s)
+{
+    const int first = s.forward() ? 0 : rows - 1, step = s.forward() ? 1 : -1;
+    Vector f[rows][rows];
+    for (int i = 0; i < rows; i++)
+        for (int k = 0; k <= i; k++)
+            f[i][k] = all(k == i && s.unit ? 1.0 : s.factor(first + i * step, first + k * step)).v;
+    sweep<double>(s.n, 0, [&](auto at) {
+        Pack<double> x[rows];
+        for (int i = 0; i < rows; i++) {
+            double* b = s.b + first + i * step;
+            x[i] = at.load(b, s.ldb);
+            for (int k = 0; k < i; k++) x[i].v -= f[i][k] * x[k].v;
+            if (!s.unit) x[i].v /= f[i][i];
+            at.store(b, s.ldb, x[i]);
+        }
+    });
+}
+
+template <int rows, int steps> void subtract(const System& s, int to, int from)
+{
+    alignas(16) double panel[rows * steps];
+    if (s.op == Op::plain) pack_panel<false>(s.a + to + from * s.lda, s.lda, rows, steps, panel);
+    else pack_panel<true>(s.a + from + to * s.lda, s.lda, rows, steps, panel);
+    update<rows, steps>(s.n, panel, s.b + from, s.ldb, s.b + to, s.ldb);
+}
+
+// The `rows` unknowns from `at` on.
+template <int rows> void solve_rows(const System& s, int at)
+{
+    if constexpr (rows == 4) substitute<4>(s.part(at, 4, 0, s.n));
+    else {
+        constexpr int half = rows / 2;
+        const int from = s.forward() ? at : at + half, to = s.forward() ? at + half : at;
+        solve_rows<half>(s, from);
+        subtract<half, half>(s, to, from);
+        solve_rows<half>(s, to);
+    }
+}
+
+// The leading unknowns, which then leave the rows of the others, most of these `together` at a time.
+template <int rows, int together> System solve_leading(const System& s)
+{
+    const int rest = s.m - rows, from = s.forward() ? 0 : rest;
+    solve_rows<rows>(s, from);
+    int to = s.forward() ? rows : 0;
+    const int end = to + rest;
+    for (; end - to >= together; to += together) subtract<together, rows>(s, to, from);
+    for (; end - to >= 4; to += 4) subtract<4, rows>(s, to, from);
+    return s.part(s.forward() ? rows : 0, rest, 0, s.n);
+}
+
+// A multiple of four unknowns.
+void solve_fours(System s)
+{
+    while (s.m >= 8 || s.m == 4)
+        s = s.m >= 32 ? solve_leading<32, 16>(s) : s.m >= 16 ? solve_leading<16, 8>(s)
+          : s.m >= 8 ? solve_leading<8, 4>(s) : solve_leading<4, 4>(s);
+}
+} // namespace
+
+// The last unknowns that fill no group of four go by themselves.
+void solve_panel(const System& s)
+{
+    const int odd = s.m % 4, fours = s.m - odd;
+    const auto solve_odd = [&] {
+        const System last = s.part(fours, odd, 0, s.n);
+        odd == 1 ? substitute<1>(last) : odd == 2 ? substitute<2>(last) : substitute<3>(last);
+    };
+    const Block first = {0, fours, fours, odd}, last = {fours, odd, 0, fours};
+    if (odd && !s.forward()) solve_odd(), s.subtract(last, 0, s.n);
+    solve_fours(s.part(0, fours, 0, s.n));
+    if (odd && s.forward()) s.subtract(first, 0, s.n), solve_odd();
+}
+
+// ---- Exported names
+
+namespace {
+
+template <bool upper, bool transposed, auto solve>
+void solve_entry(const char* diag, const int* m, const int* n, const double* a, const int* lda, double* b,
+                 const int* ldb)
+{
+    constexpr Op op = transposed ? Op::transposed : Op::plain;
+    if (*n > 0) solve(System{true, upper, is(diag, 'U'), op, *m, *n, a, *lda, b, *ldb});
+}
+
+template <bool upper, bool transposed>
+void solve_four(const char* diag, const int* n, const double* a, const int* lda, double* b, const int* ldb)
+{
+    const int four = 4;
+    solve_entry<upper, transposed, substitute<4>>(diag, &four, n, a, lda, b, ldb);
+}
+
+template <bool transposed> void pack_entry(const double* a, const int* lda, const int* m, const int* n, double* panel)
+{
+    pack_panel<transposed>(a, *lda, *m, *n, panel);
+}
+
+template <int rows, int steps>
+void update_entry(const int* n, const double* panel, const int*, const double* x, const int* ldx, double* c,
+                  const int* ldc)
+{
+    update<rows, steps>(*n, panel, x, *ldx, c, *ldc);
+}
+} // namespace
+
+#define SOLVES(name, upper, transposed)                                                             \
+    ZQR_EXPORT_AS(zqr_blas_r7v_dtrsm_##name##_r, solve_entry<upper, transposed, solve<double>>)     \
+    ZQR_EXPORT_AS(zqr_blas_r7v_dtrsm_##name##_rec, solve_entry<upper, transposed, solve<double>>)   \
+    ZQR_EXPORT_AS(zqr_blas_r7v_dtrsm_##name##_by_4_a, solve_entry<upper, transposed, solve_fours>)  \
+    ZQR_EXPORT_AS(zqr_blas_r7v_dtrsm_##name##_by_4_u, solve_entry<upper, transposed, solve_fours>)  \
+    ZQR_EXPORT_AS(zqr_blas_r7v_dtrsm_##name##_4, solve_four<upper, transposed>)
+SOLVES(lln, false, false) SOLVES(llt, false, true) SOLVES(lun, true, false) SOLVES(lut, true, true)
+
+ZQR_EXPORT_AS(zqr_blas_r7v_dgtran_dtrsm, pack_entry<false>)
+ZQR_EXPORT_AS(zqr_blas_r7v_dgtrat_dtrsm, pack_entry<true>)
+
+#define UPDATES(rows, steps)                                                                        \
+    ZQR_EXPORT_AS(zqr_blas_r7v_dgemm_nn_##rows##x##steps##_m1_1_a, update_entry<rows, steps>)       \
+    ZQR_EXPORT_AS(zqr_blas_r7v_dgemm_nn_##rows##x##steps##_m1_1_u, update_entry<rows, steps>)
+UPDATES(4, 4) UPDATES(4, 8) UPDATES(4, 16) UPDATES(4, 32) UPDATES(8, 8) UPDATES(8, 16) UPDATES(16, 16) UPDATES(16, 32)
+
+} // namespace zqr
