@@ -53,16 +53,18 @@ ZQR_INLINE void pack_slices(int lines, int k, int padded, const T* src, int ld, 
     constexpr int size = form == Form::doubled ? 2 : 1;
     const auto steps = [&](int p, bool whole) __attribute__((always_inline)) {
 #pragma GCC unroll 16
-        for (int s = 0; s < slices; s++)
-#pragma GCC unroll 4
-            for (int i = 0; i < width; i++)
-#pragma GCC unroll 2
-                for (int u = 0; u < unit; u++) {
-                    const int line = s * width + i, step = p + u;
-                    const bool there = whole || (i < lines && step < k);
-                    put<form, width>(dst + s * stride + size * width * p, unit * i + u,
-                                     there ? value(src[across ? line + step * ld : line * ld + step]) : T(0));
-                }
+        for (int s = 0; s < slices; s++) {
+            T read[width * unit];  // all before the first is written, for the compiler's vectors
+#pragma GCC unroll 8
+            for (int x = 0; x < width * unit; x++) {
+                const int line = x / unit, step = p + x % unit;
+                const bool there = whole || (line < lines && step < k);
+                const int at = s * width + line;
+                read[x] = there ? value(src[across ? at + step * ld : at * ld + step]) : T(0);
+            }
+#pragma GCC unroll 8
+            for (int x = 0; x < width * unit; x++) put<form, width>(dst + s * stride + size * width * p, x, read[x]);
+        }
     };
     int p = 0;
     if (lines == width)
