@@ -1,5 +1,6 @@
 // Transforms through the DFTI functions, counted as 5 n log2 n operations.
 #include "bench.h"
+#include <algorithm>
 #include <cmath>
 #include <zqr/dfti.h>
 
@@ -25,8 +26,6 @@ template <class T> void transform_row(const Shape& s, int domain = DFTI_COMPLEX)
         DftiSetValue(h, DFTI_INPUT_STRIDES, strides);
         DftiSetValue(h, DFTI_INPUT_DISTANCE, s.stride == 1 ? s.n[0] : 1);
     }
-    // Repeated transforms must not fade away: denormal numbers are slow. Half a real spectrum has half the energy.
-    DftiSetValue(h, DFTI_FORWARD_SCALE, std::sqrt((domain == DFTI_REAL ? 2 : 1) / points));
     if (domain == DFTI_REAL && s.rank > 1) {  // complex spectra in place of the reals
         const int kept = s.n[s.rank - 1] / 2 + 1;
         int reals[4] = {}, complexes[4] = {};
@@ -39,7 +38,10 @@ template <class T> void transform_row(const Shape& s, int domain = DFTI_COMPLEX)
         DftiSetValue(h, DFTI_OUTPUT_STRIDES, complexes);
     }
     DftiCommitDescriptor(h);
-    const auto x = bench::numbers<T>(2 * size_t(points) * s.batch + 2);
+    // Zeros: other numbers would grow or fade away, and those at the ends of the range are slow.
+    const size_t size = 2 * size_t(points) * s.batch + 2;
+    const auto x = bench::numbers<T>(size);
+    std::fill_n(x.get(), size, T(0));
     bench::row(s.name, 5 * points * std::log2(points) * s.batch, s.against, [=] { DftiComputeForward(h, x.get()); });
 }
 
