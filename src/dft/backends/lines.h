@@ -36,6 +36,16 @@ template <class T> struct Lines {
     bool interleaved() const { return abs(dist) < abs(stride); }
 };
 
+// Asks for one of `parts` parts of a block of interleaved lines.
+template <class T> ZQR_INLINE void fetch_part(Lines<T> lines, int part, int parts)
+{
+    for (int i = part * lines.n / parts; i < (part + 1) * lines.n / parts; i++) {
+        const char* at = (const char*)(lines.data + i * lines.stride);
+        __builtin_prefetch(at);
+        __builtin_prefetch(at + 64);
+    }
+}
+
 // Between rows of a buffer, in bytes: an odd number of cache lines. Rows a power of two apart would share their places in
 // the cache.
 inline uint64_t line_pitch(uint64_t bytes) { return (bytes + 127) / 128 * 128 + 64; }
@@ -63,7 +73,11 @@ int run_lines(Lines<const In> from, Lines<Out> to, int count, DimensionKernel ke
     for (int v = 0; v < count; v += block) {
         const int m = std::min(block, count - v);
         gather_lines(from.n, m, (In*)rows, pitch / sizeof(In), from[v], from.stride, from.dist);
-        for (char* row = rows; row < rows + m * pitch; row += pitch) status |= kernel(row, row, record, work);
+        for (int r = 0; r < m; r++) {
+            // The next block comes while this one is transformed: up to a tenth of the time of large arrays.
+            if (interleaved && v + block < count) fetch_part<const In>({from[v + block], from.n, from.stride, from.dist}, r, m);
+            status |= kernel(rows + r * pitch, rows + r * pitch, record, work);
+        }
         if (status) return status;
         scatter_lines(to.n, m, (const Out*)rows, pitch / sizeof(Out), to[v], to.stride, to.dist);
     }
