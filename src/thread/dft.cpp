@@ -102,9 +102,10 @@ KINDS(COMMIT)
 #define IN_PLACE(direction, type)                                                          \
     extern "C" int zqr_dft_r7v_x##type##direction(DftNode*, void*, int, void*);            \
     ZQR_EXPORT_AS(zqr_dft_compute_##direction##_##type##_par, in_place<zqr_dft_r7v_x##type##direction>)
-#define OUT_OF_PLACE(direction, type, suffix)                                                      \
+#define OUT_OF_PLACE(direction, type, suffix)                                                        \
     extern "C" int zqr_dft_r7v_x##type##direction##suffix(DftNode*, const void*, void*, int, void*); \
-    ZQR_EXPORT_AS(zqr_dft_compute_##direction##_##type##suffix##_par, out_of_place<zqr_dft_r7v_x##type##direction##suffix>)
+    ZQR_EXPORT_AS(zqr_dft_compute_##direction##_##type##suffix##_par,                                \
+                  out_of_place<zqr_dft_r7v_x##type##direction##suffix>)
 
 #define BOTH_WAYS(type)                                          \
     IN_PLACE(forward, type) OUT_OF_PLACE(forward, type, _out)    \

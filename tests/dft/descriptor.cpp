@@ -209,7 +209,8 @@ TEST(DescriptorThreads, Rules)
         node.number_of_transforms = c.transforms;
         node.number_of_user_threads = c.user_threads;
         node.placement = c.placement;
-        (c.n1 ? zqr_dft_r7v_threaded_mode_definition_d_c2c_md : zqr_dft_r7v_threaded_mode_definition_d_c2c_1d)(&node, c.token);
+        (c.n1 ? zqr_dft_r7v_threaded_mode_definition_d_c2c_md : zqr_dft_r7v_threaded_mode_definition_d_c2c_1d)(&node,
+                                                                                                               c.token);
         EXPECT_EQ(node.thread_count, c.threads) << c.n0 << ' ' << c.n1;
         EXPECT_EQ(node.flags, c.flags) << c.n0 << ' ' << c.n1;
     }
@@ -229,7 +230,9 @@ TEST(DescriptorReport, AfterCommit)
     EXPECT_EQ(DftiCommitDescriptor(h), 0);
     const std::string line = testing::internal::GetCapturedStdout();
     verbose = before;
-    EXPECT_NE(line.find("FFT: MAIN_DESC | dci64:8:8x8:1:1*4:512:0 | F/B SCALE = 1/0.5 | THR_LIMIT = 1 |"), std::string::npos) << line;
+    EXPECT_NE(line.find("FFT: MAIN_DESC | dci64:8:8x8:1:1*4:512:0 | F/B SCALE = 1/0.5 | THR_LIMIT = 1 |"),
+              std::string::npos)
+        << line;
     DftiFreeDescriptor(&h);
 }
 
@@ -253,7 +256,8 @@ TEST(DescriptorMisuse, RealInPlace)
 TEST(DescriptorMemory, RunsOut)
 {
     const int plane[2] = {33, 50};
-    for (auto [line, storage] : {std::pair{true, DFTI_COMPLEX_COMPLEX}, {false, DFTI_COMPLEX_COMPLEX}, {false, DFTI_REAL_REAL}}) {
+    for (auto [line, storage] :
+         {std::pair{true, DFTI_COMPLEX_COMPLEX}, {false, DFTI_COMPLEX_COMPLEX}, {false, DFTI_REAL_REAL}}) {
         bool complete = false;
         for (int allowed = 0; !complete && allowed < 200; allowed++) {
             std::vector<double> x(4000, 0);
@@ -301,7 +305,8 @@ TEST(Iotensor, Operations)
         std::copy(triples.begin(), triples.end(), t.triples);
         return t;
     };
-    zqr::Iotensor ones = tensor({{1, 7, 7}, {1, 8, 8}}), mixed = tensor({{1, 2, 2}, {5, 2, 3}, {4, 1, 1}}), pair = tensor({{4, 1, 1}, {3, 4, 4}});
+    zqr::Iotensor ones = tensor({{1, 7, 7}, {1, 8, 8}}), mixed = tensor({{1, 2, 2}, {5, 2, 3}, {4, 1, 1}}),
+                  pair = tensor({{4, 1, 1}, {3, 4, 4}});
     EXPECT_EQ(zqr_dft_r7v_Iotensor_remove1(&ones), 1);
     EXPECT_EQ(text_of(ones), "1:7:7");
     EXPECT_EQ(zqr_dft_r7v_Iotensor_remove1(&mixed), 2);

@@ -29,7 +29,8 @@ template <class T> std::vector<Cx<T>> numbers(int n)
 template <class T> double difference(const std::vector<Cx<T>>& a, const std::vector<Cx<T>>& b)
 {
     double d = 0;
-    for (size_t i = 0; i < a.size(); i++) d = std::max<double>(d, std::max(std::abs(a[i].re - b[i].re), std::abs(a[i].im - b[i].im)));
+    for (size_t i = 0; i < a.size(); i++)
+        d = std::max<double>(d, std::max(std::abs(a[i].re - b[i].re), std::abs(a[i].im - b[i].im)));
     return d;
 }
 
@@ -53,11 +54,14 @@ template <class T> void check_short_lines()
                 const auto x = numbers<T>(n);
                 for (bool back : {false, true}) {
                     auto in = x, out = x, expected_in = x, expected = x;
-                    ASSERT_EQ((back ? DftiComputeBackward : DftiComputeForward)(h, expected_in.data(), expected.data()), 0);
+                    ASSERT_EQ((back ? DftiComputeBackward : DftiComputeForward)(h, expected_in.data(), expected.data()),
+                              0);
                     ASSERT_EQ(plan(node, node), 0);
                     const bool in_place = placement == DFTI_INPLACE;
-                    ASSERT_EQ((back ? backward : forward)(in.data(), in_place ? in.data() : out.data(), node, nullptr), 0);
-                    EXPECT_LT(difference(in_place ? in : out, in_place ? expected_in : expected), (wide ? 1e-14 : 1e-5) * std::sqrt(n));
+                    ASSERT_EQ((back ? backward : forward)(in.data(), in_place ? in.data() : out.data(), node, nullptr),
+                              0);
+                    EXPECT_LT(difference(in_place ? in : out, in_place ? expected_in : expected),
+                              (wide ? 1e-14 : 1e-5) * std::sqrt(n));
                     if (!in_place) EXPECT_EQ(difference(in, x), 0);
                     node->four_step_release(node);
                 }
@@ -93,7 +97,8 @@ TEST(FourStep, LongLine)
         *wrong = DftiComputeForward(h, x.data());
         for (int64_t k = 0; k < n; k += 37) {
             const double s = 2 * M_PI / n, t = -s * (a * k % n), u = s * k;
-            *wrong += !(std::abs(x[k].re - (cos(t) - 2 * sin(u))) < 1e-14 && std::abs(x[k].im - (sin(t) + 2 * cos(u))) < 1e-14);
+            *wrong += !(std::abs(x[k].re - (cos(t) - 2 * sin(u))) < 1e-14 &&
+                        std::abs(x[k].im - (sin(t) + 2 * cos(u))) < 1e-14);
         }
     };
     int wrong[3] = {};

@@ -21,8 +21,8 @@ struct Share {
 extern "C" {
 int zqr_dft_r7v_z2_c_dft(Z*, const int*, const int*, const int*, DimensionKernel, DftNode*, int*, void*);
 int zqr_dft_r7v_z2_r_dft(Z*, const int*, const int*, const int*, DimensionKernel, DftNode*, int*, void*);
-int zqr_dft_r7v_ddz2_c_out_dft(const double*, Z*, const int*, const int*, const int*, const int*, const int*, DimensionKernel, DftNode*,
-                               int*, void*);
+int zqr_dft_r7v_ddz2_c_out_dft(const double*, Z*, const int*, const int*, const int*, const int*, const int*,
+                               DimensionKernel, DftNode*, int*, void*);
 int zqr_dft_r7v_dz2_c_dft(double*, const int*, const int*, const int*, DimensionKernel, DftNode*, int*, void*);
 int zqr_dft_r7v_dz2_r_dft(double*, const int*, const int*, const int*, DimensionKernel, DftNode*, int*, void*);
 int zqr_dft_r7v_xdzdft_out_mult(DftNode*, const double*, Z*, DimensionKernel, int, void*);
@@ -165,20 +165,25 @@ TEST(Passes, RealArrayInShares)
         std::vector<char> work(node->work_size + 64);
         if (!backward) {
             ASSERT_EQ(DftiComputeForward(h, x.data(), expected.data()), 0);
-            for (Share s : {Share{0, 2}, Share{2, 3}}) zqr_dft_r7v_ddz2_nd_out_par(x.data(), y.data(), &s, nullptr, nullptr, node, work.data());
+            for (Share s : {Share{0, 2}, Share{2, 3}})
+                zqr_dft_r7v_ddz2_nd_out_par(x.data(), y.data(), &s, nullptr, nullptr, node, work.data());
             for (Share s : {Share{0, 4}, Share{4, 2}}) {
-                zqr_dft_r7v_ddz1_nd_out_par(y.data(), &s, &third, node, d->kernels[zqr::double_complex][0], d, work.data());
+                zqr_dft_r7v_ddz1_nd_out_par(y.data(), &s, &third, node, d->kernels[zqr::double_complex][0], d,
+                                            work.data());
             }
             for (int i = 0; i < spectrum; i++) EXPECT_NEAR(y[i].re, expected[i].re, 1e-10);
-            zqr_dft_r7v_xdzzdft2d_tmp(x.data(), z.data(), &reals[3], &reals[2], &complexes[3], 0, y.data(), node, work.data());
+            zqr_dft_r7v_xdzzdft2d_tmp(x.data(), z.data(), &reals[3], &reals[2], &complexes[3], 0, y.data(), node,
+                                      work.data());
             Share one = {0, 1};
             zqr_dft_r7v_ddz2_nd_out_par(x.data(), y.data(), &one, nullptr, nullptr, node, work.data());
             for (int i = 0; i < m * n[1]; i++) EXPECT_NEAR(y[i].im, z[i].im, 1e-10);
         } else {
             for (Share s : {Share{0, 4}, Share{4, 2}}) {
-                zqr_dft_r7v_zzd1_nd_out_par(expected.data(), y.data(), &s, &third, d->kernels[zqr::double_complex][1], node, d, work.data());
+                zqr_dft_r7v_zzd1_nd_out_par(expected.data(), y.data(), &s, &third, d->kernels[zqr::double_complex][1],
+                                            node, d, work.data());
             }
-            for (Share s : {Share{0, 2}, Share{2, 3}}) zqr_dft_r7v_zzd2_nd_out_par(y.data(), back.data(), &s, nullptr, nullptr, node, work.data());
+            for (Share s : {Share{0, 2}, Share{2, 3}})
+                zqr_dft_r7v_zzd2_nd_out_par(y.data(), back.data(), &s, nullptr, nullptr, node, work.data());
             for (int i = 0; i < total; i++) EXPECT_NEAR(back[i], x[i], 1e-10);
         }
         DftiFreeDescriptor(&h);
@@ -197,11 +202,13 @@ TEST(Passes, ArraysInShares)
     }
     budget = 1000;
     std::vector<Z> x(total, Z(0));
-    for (Share s : {Share{0, 3}, Share{3, 7}}) EXPECT_EQ(zqr_dft_r7v_z2_nd_par(x.data(), &s, add_one<Z>, add_one<Z>, d, nullptr), 0);
+    for (Share s : {Share{0, 3}, Share{3, 7}})
+        EXPECT_EQ(zqr_dft_r7v_z2_nd_par(x.data(), &s, add_one<Z>, add_one<Z>, d, nullptr), 0);
     EXPECT_EQ(x, std::vector<Z>(total, Z(2)));
     for (int k = 0; k < 4; k++) {
         const int positions = total / n[k] / n[k == 0];
-        for (Share s : {Share{0, 1}, Share{1, positions - 1}}) zqr_dft_r7v_z1_nd_par(x.data(), &s, &k, d, add_one<Z>, &d[k], nullptr);
+        for (Share s : {Share{0, 1}, Share{1, positions - 1}})
+            zqr_dft_r7v_z1_nd_par(x.data(), &s, &k, d, add_one<Z>, &d[k], nullptr);
         EXPECT_EQ(x, std::vector<Z>(total, Z(3 + k)));
     }
 }

@@ -119,8 +119,9 @@ std::string name(const Case& c)
     return text + "batch " + std::to_string(c.batch) + " layouts " + std::to_string(c.in) + std::to_string(c.out);
 }
 
-template <class T> DFTI_DESCRIPTOR_HANDLE descriptor(const Case& c, int domain, bool in_place, const Placed& in, const Placed& out,
-                                                     double scale, bool backward)
+template <class T>
+DFTI_DESCRIPTOR_HANDLE descriptor(const Case& c, int domain, bool in_place, const Placed& in, const Placed& out,
+                                  double scale, bool backward)
 {
     DFTI_DESCRIPTOR_HANDLE h;
     const int rank = c.n.size(), precision = sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE;
@@ -130,7 +131,8 @@ template <class T> DFTI_DESCRIPTOR_HANDLE descriptor(const Case& c, int domain, 
     wrong += DftiSetValue(h, DFTI_PLACEMENT, in_place ? DFTI_INPLACE : DFTI_NOT_INPLACE);
     wrong += DftiSetValue(h, DFTI_THREAD_LIMIT, backward ? 4 : 0);  // the thread layer's way, where there is one
     wrong += DftiSetValue(h, DFTI_NUMBER_OF_TRANSFORMS, c.batch);
-    wrong += DftiSetValue(h, DFTI_INPUT_STRIDES, in.strides.data()) + DftiSetValue(h, DFTI_OUTPUT_STRIDES, out.strides.data());
+    wrong += DftiSetValue(h, DFTI_INPUT_STRIDES, in.strides.data()) +
+             DftiSetValue(h, DFTI_OUTPUT_STRIDES, out.strides.data());
     wrong += DftiSetValue(h, DFTI_INPUT_DISTANCE, in.distance) + DftiSetValue(h, DFTI_OUTPUT_DISTANCE, out.distance);
     EXPECT_EQ(wrong, 0);
     return h;
@@ -139,8 +141,8 @@ template <class T> DFTI_DESCRIPTOR_HANDLE descriptor(const Case& c, int domain, 
 // Split data are the real parts of all elements, then the imaginary parts.
 template <class T> void check_complex(const Case& c, const Data& known, bool in_place, bool split, bool backward)
 {
-    SCOPED_TRACE(name(c) + (sizeof(T) == 8 ? " double" : " single") + (in_place ? " in place" : "") + (split ? " split" : "") +
-                 (backward ? " backward" : " forward"));
+    SCOPED_TRACE(name(c) + (sizeof(T) == 8 ? " double" : " single") + (in_place ? " in place" : "") +
+                 (split ? " split" : "") + (backward ? " backward" : " forward"));
     const Placed in(c.n, c.batch, c.in), out = in_place ? in : Placed(c.n, c.batch, c.out);
     const int total = product(c.n), size = std::max(in.size, out.size);
     const T untouched = 77, scale = 0.75;
@@ -224,7 +226,8 @@ Values spectra(const Case& c, const Data& known, int format, const Lengths& kept
             const bool real = k == 0 || 2 * k == n;
             for (int r = 0; r < (real ? c.n[0] / 2 + 1 : c.n[0]); r++) {
                 const Wide value = f[r * n + k];
-                if (real) add(column(r).first, row(k).first, value.real()), add(column(r).second, row(k).first, value.imag());
+                if (real)
+                    add(column(r).first, row(k).first, value.real()), add(column(r).second, row(k).first, value.imag());
                 else add(r, row(k).first, value.real()), add(r, row(k).second, value.imag());
             }
             for (int r = 0; real && r < c.n[0]; r++) add(r, row(k).second, 0);
@@ -274,7 +277,8 @@ template <class T> void check_real(const Case& c, const Data& known, bool in_pla
     ASSERT_EQ((backward ? DftiComputeBackward : DftiComputeForward)(h, x.data(), y.data()), 0);
     EXPECT_EQ(DftiFreeDescriptor(&h), 0);
 
-    const long double tolerance = (backward ? 1 : known.largest) * (sizeof(T) == 8 ? 2e-15L : 1e-6L) * std::log2(product(c.n) + 1);
+    const long double tolerance =
+        (backward ? 1 : known.largest) * (sizeof(T) == 8 ? 2e-15L : 1e-6L) * std::log2(product(c.n) + 1);
     std::vector<T>& result = in_place ? x : y;
     int wrong = 0;
     for (auto [at, value] : backward ? reals : frequencies) {

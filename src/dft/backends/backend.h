@@ -48,7 +48,8 @@ template <class Plan> struct Backend {
     }
 
 private:
-    template <bool backward, bool out_of_place> static int compute(DftNode* node, void* a1, void* a2, void* a3, void* a4)
+    template <bool backward, bool out_of_place>
+    static int compute(DftNode* node, void* a1, void* a2, void* a3, void* a4)
     {
         return ((Plan*)node->backend_private)->template compute<backward, out_of_place>(node, a1, a2, a3, a4);
     }
@@ -56,6 +57,7 @@ private:
 
 } // namespace zqr
 
-#define ZQR_BACKEND(name, ...)                                                                   \
+#define ZQR_BACKEND(name, ...)                                                                     \
     extern "C" __attribute__((visibility("default"))) const zqr::BackendRecord zqr_dft_r7v_##name; \
-    const zqr::BackendRecord zqr_dft_r7v_##name = {zqr::Backend<__VA_ARGS__>::commit, zqr::Backend<__VA_ARGS__>::detach};
+    const zqr::BackendRecord zqr_dft_r7v_##name = {zqr::Backend<__VA_ARGS__>::commit,              \
+                                                   zqr::Backend<__VA_ARGS__>::detach};

@@ -10,11 +10,13 @@ template <class T> constexpr KernelKind complex_kind = sizeof(T) == 8 ? double_c
 
 // Split data come as the address of {real parts, imaginary parts}.
 template <class T>
-int split_lines(DftNode* node, Lines<T> from, T* from_im, Lines<T> to, T* to_im, int count, DimensionKernel kernel, void* work)
+int split_lines(DftNode* node, Lines<T> from, T* from_im, Lines<T> to, T* to_im, int count, DimensionKernel kernel,
+                void* work)
 {
     if (count < 1) return 0;
     const bool direct = from.stride == 1 && to.stride == 1;
-    const int n = from.n, block = direct || !(from.interleaved() || to.interleaved()) ? 1 : std::min<int>(count, 128 / sizeof(T));
+    const int n = from.n,
+              block = direct || !(from.interleaved() || to.interleaved()) ? 1 : std::min<int>(count, 128 / sizeof(T));
     const int pitch = line_pitch(from.bytes()) / sizeof(T);
     Scratch memory;
     T* re = direct ? nullptr : (T*)memory.get(uint64_t(2) * block * pitch * sizeof(T));
@@ -40,7 +42,8 @@ int split_lines(DftNode* node, Lines<T> from, T* from_im, Lines<T> to, T* to_im,
     return 0;
 }
 
-template <class T, bool backward, bool in_place> int transform(DftNode* node, const void* in, void* out, int count, void* work)
+template <class T, bool backward, bool in_place>
+int transform(DftNode* node, const void* in, void* out, int count, void* work)
 {
     const auto kernel = [](DftNode* record) { return record->kernels[complex_kind<T>][backward]; };
     const int out_dist = in_place ? node->input_distance : node->output_distance;
@@ -48,8 +51,8 @@ template <class T, bool backward, bool in_place> int transform(DftNode* node, co
         if (node->work_rank != 1) return DFTI_UNIMPLEMENTED;
         T *const *from = (T* const*)in, *const *to = (T* const*)out;
         const int n = node->length, out_stride = in_place ? node->in_stride : node->out_stride;
-        return split_lines<T>(node, {from[0], n, node->in_stride, node->input_distance}, from[1], {to[0], n, out_stride, out_dist}, to[1],
-                              count, kernel(node), work);
+        return split_lines<T>(node, {from[0], n, node->in_stride, node->input_distance}, from[1],
+                              {to[0], n, out_stride, out_dist}, to[1], count, kernel(node), work);
     }
     if (count < 1) return 0;
     Levels<Cx<T>, Cx<T>> levels(work);
@@ -69,8 +72,9 @@ template <class T, bool backward> int transform_in_place(DftNode* node, void* da
 
 // ---- Planes
 
-template <class T> int plane_out(const Cx<T>* in, Cx<T>* out, const int* in_stride0, const int* in_stride1, const int* out_stride0,
-                                 const int* out_stride1, DimensionKernel kernel0, DimensionKernel kernel1, DftNode* node, void* work)
+template <class T>
+int plane_out(const Cx<T>* in, Cx<T>* out, const int* in_stride0, const int* in_stride1, const int* out_stride0,
+              const int* out_stride1, DimensionKernel kernel0, DimensionKernel kernel1, DftNode* node, void* work)
 {
     const int n0 = node->length, n1 = node->next_dimension->length;
     Levels<Cx<T>, Cx<T>> levels(work);
@@ -80,7 +84,8 @@ template <class T> int plane_out(const Cx<T>* in, Cx<T>* out, const int* in_stri
 }
 
 template <class T>
-int plane(Cx<T>* data, const int* stride0, const int* stride1, DimensionKernel kernel0, DimensionKernel kernel1, DftNode* node, void* work)
+int plane(Cx<T>* data, const int* stride0, const int* stride1, DimensionKernel kernel0, DimensionKernel kernel1,
+          DftNode* node, void* work)
 {
     return plane_out<T>(data, data, stride0, stride1, stride0, stride1, kernel0, kernel1, node, work);
 }

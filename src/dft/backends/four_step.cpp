@@ -10,10 +10,10 @@
 
 extern "C" {
 // In-place transposition, for callers who want no work memory. Weak, as it belongs to another family.
-void zqr_trans_r7v_zqr_zimatcopy(char order, char operation, unsigned rows, unsigned columns, zqr::Cx<double> alpha, void*,
-                                 unsigned ld, unsigned new_ld) __attribute__((weak));
-void zqr_trans_r7v_zqr_cimatcopy(char order, char operation, unsigned rows, unsigned columns, zqr::Cx<float> alpha, void*,
-                                 unsigned ld, unsigned new_ld) __attribute__((weak));
+void zqr_trans_r7v_zqr_zimatcopy(char order, char operation, unsigned rows, unsigned columns, zqr::Cx<double> alpha,
+                                 void*, unsigned ld, unsigned new_ld) __attribute__((weak));
+void zqr_trans_r7v_zqr_cimatcopy(char order, char operation, unsigned rows, unsigned columns, zqr::Cx<float> alpha,
+                                 void*, unsigned ld, unsigned new_ld) __attribute__((weak));
 }
 
 namespace zqr {
@@ -167,15 +167,17 @@ template <class T> void turn(int columns, int rows, const Cx<T>* from, int ld, C
 
 template <class T> constexpr int block = 128 / sizeof(Cx<T>);
 
-template <class T> int transform_columns(DftNode* node, int n1, int stride, Cx<T>* in, Cx<T>* out, DimensionKernel kernel, int count,
-                                         void* work, const FourStepPlan<T>* plan, int first, int direction)
+template <class T>
+int transform_columns(DftNode* node, int n1, int stride, Cx<T>* in, Cx<T>* out, DimensionKernel kernel, int count,
+                      void* work, const FourStepPlan<T>* plan, int first, int direction)
 {
     const bool transposed = plan->mode == shared_buffer;
     // Otherwise the columns are contiguous already and stay where they are.
     const bool gathered = transposed || (plan->mode == no_buffer && node->placement != DFTI_INPLACE);
     Scratch memory;
     Cx<T>* rows = nullptr;
-    if (gathered && !(rows = (Cx<T>*)memory.get(uint64_t(std::min(count, block<T>)) * plan->ld1 * sizeof(Cx<T>)))) return DFTI_MEMORY_ERROR;
+    if (gathered && !(rows = (Cx<T>*)memory.get(uint64_t(std::min(count, block<T>)) * plan->ld1 * sizeof(Cx<T>))))
+        return DFTI_MEMORY_ERROR;
 
     for (int c = 0; c < count; c += block<T>) {
         const int m = std::min(block<T>, count - c), ld = gathered ? plan->ld1 : n1;
@@ -191,8 +193,9 @@ template <class T> int transform_columns(DftNode* node, int n1, int stride, Cx<T
 }
 
 // Row i is data[i + k * stride], and so is its result.
-template <class T> int transform_rows(Cx<T>* data, int stride, int n, int ld, DimensionKernel kernel, int count, DftNode* child,
-                                      void* work, T scale)
+template <class T>
+int transform_rows(Cx<T>* data, int stride, int n, int ld, DimensionKernel kernel, int count, DftNode* child,
+                   void* work, T scale)
 {
     Scratch memory;
     auto* rows = (Cx<T>*)memory.get(uint64_t(std::min(count, block<T>)) * ld * sizeof(Cx<T>));
@@ -254,13 +257,16 @@ template <class T, bool backward> int transform(void* in, void* out, DftNode* no
         if (in_place) transpose_in_place<T>()('C', 'T', n2, n1, 1, to, n2, n1);
         else if (plan->mode == no_buffer_transposed) gather_lines(n1, n2, to, n1, from, n2, 1);
         const bool direct = !in_place && plan->mode == no_buffer;
-        if (const int status = transform_columns(node, n1, n2, direct ? from : to, to, kernel1, n2, work, plan, 0, direction)) return status;
+        if (const int status =
+                transform_columns(node, n1, n2, direct ? from : to, to, kernel1, n2, work, plan, 0, direction))
+            return status;
         return transform_rows(to, n1, n2, plan->ld2, kernel2, n1, child2, work, scale);
     }
 
     Buffer<T> buffer(plan);
     if (!buffer.data) return DFTI_MEMORY_ERROR;
-    if (const int status = transform_columns(node, n1, n2, from, buffer.data, kernel1, n2, work, plan, 0, direction)) return status;
+    if (const int status = transform_columns(node, n1, n2, from, buffer.data, kernel1, n2, work, plan, 0, direction))
+        return status;
     for (int i = 0; i < n1; i += block<T>) {
         const int m = std::min(block<T>, n1 - i);
         Cx<T>* rows = buffer.data + i * plan->ld2;

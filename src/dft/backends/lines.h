@@ -75,7 +75,8 @@ int run_lines(Lines<const In> from, Lines<Out> to, int count, DimensionKernel ke
         gather_lines(from.n, m, (In*)rows, pitch / sizeof(In), from[v], from.stride, from.dist);
         for (int r = 0; r < m; r++) {
             // The next block comes while this one is transformed: up to a tenth of the time of large arrays.
-            if (interleaved && v + block < count) fetch_part<const In>({from[v + block], from.n, from.stride, from.dist}, r, m);
+            if (interleaved && v + block < count)
+                fetch_part<const In>({from[v + block], from.n, from.stride, from.dist}, r, m);
             status |= kernel(rows + r * pitch, rows + r * pitch, record, work);
         }
         if (status) return status;
@@ -139,7 +140,8 @@ private:
         // Levels that follow each other densely count as one.
         int dense = 0, count = 1;
         const auto follows = [&](const Level& next) {
-            return (next.*side).stride == count * (level[0].*side).stride && next.out.stride == count * level[0].out.stride;
+            return (next.*side).stride == count * (level[0].*side).stride &&
+                   next.out.stride == count * level[0].out.stride;
         };
         while (dense < inner && follows(level[dense])) count *= (level[dense++].*side).length;
         if (dense == inner) return lines<From, side>(l, level[0], count, from, to);
@@ -151,10 +153,12 @@ private:
         return status;
     }
 
-    template <class From, Level::Side Level::*side> int lines(const Level& l, const Level& across, int count, const From* from, Out* to)
+    template <class From, Level::Side Level::*side>
+    int lines(const Level& l, const Level& across, int count, const From* from, Out* to)
     {
         return run_lines<From, Out>({from, (l.*side).length, (l.*side).stride, (across.*side).stride},
-                                    {to, l.out.length, l.out.stride, across.out.stride}, count, l.kernel, l.record, work);
+                                    {to, l.out.length, l.out.stride, across.out.stride}, count, l.kernel, l.record,
+                                    work);
     }
 };
 

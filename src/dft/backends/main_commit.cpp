@@ -158,7 +158,8 @@ bool fits_in_place(const DftNode* head)
 {
     const auto doubled = [](unsigned a, unsigned b) { return a == 2 * b || b == 2 * a; };
     return doubled(head->input_offset, head->output_offset) &&
-           std::all_of(head->lengths.begin() + 1, head->lengths.end(), [=](Dimension d) { return doubled(d.in_stride, d.out_stride); });
+           std::all_of(head->lengths.begin() + 1, head->lengths.end(),
+                       [=](Dimension d) { return doubled(d.in_stride, d.out_stride); });
 }
 
 // ---- Threads
@@ -210,20 +211,23 @@ template <int domain, bool wide, bool md> int settle_threads(DftNode* head, int 
 
 void copy_configuration(DftNode* d, const DftNode* head, int index)
 {
-    for (auto field : {&DftNode::input_offset, &DftNode::output_offset, &DftNode::input_distance, &DftNode::output_distance,
-                       &DftNode::precision, &DftNode::forward_domain, &DftNode::complex_storage, &DftNode::real_storage,
-                       &DftNode::conjugate_even_storage, &DftNode::packed_format, &DftNode::number_of_transforms,
-                       &DftNode::placement, &DftNode::workspace, &DftNode::ordering, &DftNode::transpose}) {
+    for (auto field :
+         {&DftNode::input_offset, &DftNode::output_offset, &DftNode::input_distance, &DftNode::output_distance,
+          &DftNode::precision, &DftNode::forward_domain, &DftNode::complex_storage, &DftNode::real_storage,
+          &DftNode::conjugate_even_storage, &DftNode::packed_format, &DftNode::number_of_transforms,
+          &DftNode::placement, &DftNode::workspace, &DftNode::ordering, &DftNode::transpose}) {
         d->*field = head->*field;
     }
-    for (auto field : {&DftNode::destroy_input_flags, &DftNode::inherited_a, &DftNode::inherited_b}) d->*field = head->*field;
+    for (auto field : {&DftNode::destroy_input_flags, &DftNode::inherited_a, &DftNode::inherited_b})
+        d->*field = head->*field;
     d->dimension_index = index;
 }
 
 template <int domain, bool wide, bool md> int plan_node(DftNode* head)
 {
     constexpr bool real = domain == DFTI_REAL;
-    if (real && head->placement == DFTI_INPLACE && head->conjugate_even_storage == DFTI_COMPLEX_COMPLEX && !fits_in_place(head)) {
+    if (real && head->placement == DFTI_INPLACE && head->conjugate_even_storage == DFTI_COMPLEX_COMPLEX &&
+        !fits_in_place(head)) {
         return DFTI_INCONSISTENT_CONFIGURATION;
     }
     settle_threads<domain, wide, md>(head, head->commit_token);

@@ -36,7 +36,8 @@ struct Drivers {
 #define DRIVERS(t, direction)                                                  \
     {zqr_dft_r7v_x##t##direction, zqr_dft_r7v_x##t##direction##_out,           \
      zqr_dft_compute_##direction##_##t##_par, zqr_dft_compute_##direction##_##t##_out_par}
-constexpr Drivers drivers[2][2] = {{DRIVERS(c, forward), DRIVERS(c, backward)}, {DRIVERS(z, forward), DRIVERS(z, backward)}};
+constexpr Drivers drivers[2][2] = {{DRIVERS(c, forward), DRIVERS(c, backward)},
+                                   {DRIVERS(z, forward), DRIVERS(z, backward)}};
 
 template <class T, bool backward, bool md, bool out_of_place>
 int compute_complex(DftNode* node, void* a1, void* a2, void* a3, void* a4)
@@ -89,8 +90,10 @@ struct ComplexSpectrumDrivers {
     {zqr_dft_r7v_x##t##direction, zqr_dft_r7v_x##t##direction##_out,           \
      zqr_dft_compute_##direction##_##t##_par, zqr_dft_compute_##direction##_##t##_out_par}
 constexpr ComplexSpectrumDrivers complex_spectrum_drivers[2][2] = {
-    {COMPLEX_SPECTRUM(sc, forward), COMPLEX_SPECTRUM(cs, backward)}, {COMPLEX_SPECTRUM(dz, forward), COMPLEX_SPECTRUM(zd, backward)}};
-constexpr Drivers packed_drivers[2][2] = {{DRIVERS(s, forward), DRIVERS(s, backward)}, {DRIVERS(d, forward), DRIVERS(d, backward)}};
+    {COMPLEX_SPECTRUM(sc, forward), COMPLEX_SPECTRUM(cs, backward)},
+    {COMPLEX_SPECTRUM(dz, forward), COMPLEX_SPECTRUM(zd, backward)}};
+constexpr Drivers packed_drivers[2][2] = {{DRIVERS(s, forward), DRIVERS(s, backward)},
+                                          {DRIVERS(d, forward), DRIVERS(d, backward)}};
 
 template <class T, bool backward, bool out_of_place> int compute_real(DftNode* node, void* a1, void* a2, void*, void*)
 {
@@ -102,7 +105,9 @@ template <class T, bool backward, bool out_of_place> int compute_real(DftNode* n
     // Offsets count complex numbers on the complex side, if there is one.
     const bool packed = node->conjugate_even_storage == DFTI_COMPLEX_REAL;
     void* in = (T*)a1 + node->input_offset * (backward && !packed ? 2 : 1);
-    void* out = packed && !out_of_place ? in : (T*)(out_of_place ? a2 : a1) + node->output_offset * (backward || packed ? 1 : 2);
+    void* out = packed && !out_of_place
+                    ? in
+                    : (T*)(out_of_place ? a2 : a1) + node->output_offset * (backward || packed ? 1 : 2);
 
     if (node->flags & direct_call && (out_of_place || in == out)) {
         return node->kernels[wide ? double_real : single_real][backward](in, out, node, work);
@@ -124,7 +129,8 @@ template <class T, bool backward, bool out_of_place> int compute_real(DftNode* n
 template <class T, bool md, bool backward> ComputeEntry entry(const DftNode* node)
 {
     const bool out_of_place = node->placement == DFTI_NOT_INPLACE;
-    if (node->forward_domain == DFTI_REAL) return out_of_place ? compute_real<T, backward, true> : compute_real<T, backward, false>;
+    if (node->forward_domain == DFTI_REAL)
+        return out_of_place ? compute_real<T, backward, true> : compute_real<T, backward, false>;
     return out_of_place ? compute_complex<T, backward, md, true> : compute_complex<T, backward, md, false>;
 }
 
@@ -145,7 +151,8 @@ void install_plane_passes(DftNode* node)
 {
     if (node->work_rank != 2 || node->forward_domain == DFTI_REAL) return;
     const bool wide = node->precision == DFTI_DOUBLE;
-    if (node->placement == DFTI_NOT_INPLACE) node->plane_passes[0] = wide ? (void*)zqr_dft_r7v_xzdft2d_out : (void*)zqr_dft_r7v_xcdft2d_out;
+    if (node->placement == DFTI_NOT_INPLACE)
+        node->plane_passes[0] = wide ? (void*)zqr_dft_r7v_xzdft2d_out : (void*)zqr_dft_r7v_xcdft2d_out;
     else node->plane_passes[0] = wide ? (void*)zqr_dft_r7v_xzdft2d : (void*)zqr_dft_r7v_xcdft2d;
 }
 

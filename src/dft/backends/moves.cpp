@@ -6,12 +6,14 @@ namespace {
 
 // ---- Real and imaginary parts in two arrays
 
-template <class T> void gather_split(int n, int m, T* re, T* im, int pitch, const T* from_re, const T* from_im, int stride, int dist)
+template <class T>
+void gather_split(int n, int m, T* re, T* im, int pitch, const T* from_re, const T* from_im, int stride, int dist)
 {
     gather_lines(n, m, re, pitch, from_re, stride, dist);
     gather_lines(n, m, im, pitch, from_im, stride, dist);
 }
-template <class T> void scatter_split(int n, int m, const T* re, const T* im, int pitch, T* to_re, T* to_im, int stride, int dist)
+template <class T>
+void scatter_split(int n, int m, const T* re, const T* im, int pitch, T* to_re, T* to_im, int stride, int dist)
 {
     scatter_lines(n, m, re, pitch, to_re, stride, dist);
     scatter_lines(n, m, im, pitch, to_im, stride, dist);
@@ -19,11 +21,13 @@ template <class T> void scatter_split(int n, int m, const T* re, const T* im, in
 
 // ---- The first elements of n rows as contiguous columns, and back
 
-template <class Element, class Unit, int columns> void row_copy(const Unit* data, const int* stride, const int* n, Element* block)
+template <class Element, class Unit, int columns>
+void row_copy(const Unit* data, const int* stride, const int* n, Element* block)
 {
     gather_lines(*n, columns, block, *n, data, *stride, sizeof(Element) / sizeof(Unit));
 }
-template <class Element, class Unit, int columns> void row_copy_back(Unit* data, const int* stride, const int* n, const Element* block)
+template <class Element, class Unit, int columns>
+void row_copy_back(Unit* data, const int* stride, const int* n, const Element* block)
 {
     scatter_lines(*n, columns, block, *n, data, *stride, sizeof(Element) / sizeof(Unit));
 }
@@ -76,9 +80,10 @@ EXPORT(gather_dd_dd, gather_split<double>) EXPORT(scatter_dd_dd, scatter_split<d
 #define TO_8(X, kind, ...)                                                                                   \
     X(kind, 2, __VA_ARGS__) X(kind, 3, __VA_ARGS__) X(kind, 4, __VA_ARGS__) X(kind, 5, __VA_ARGS__)          \
     X(kind, 6, __VA_ARGS__) X(kind, 7, __VA_ARGS__) X(kind, 8, __VA_ARGS__)
-#define TO_16(X, kind, ...)                                                                                  \
-    TO_8(X, kind, __VA_ARGS__) X(kind, 9, __VA_ARGS__) X(kind, 10, __VA_ARGS__) X(kind, 11, __VA_ARGS__)     \
-    X(kind, 12, __VA_ARGS__) X(kind, 13, __VA_ARGS__) X(kind, 14, __VA_ARGS__) X(kind, 15, __VA_ARGS__) X(kind, 16, __VA_ARGS__)
+#define TO_16(X, kind, ...)                                                                            \
+    TO_8(X, kind, __VA_ARGS__)                                                                         \
+    X(kind, 9, __VA_ARGS__) X(kind, 10, __VA_ARGS__) X(kind, 11, __VA_ARGS__) X(kind, 12, __VA_ARGS__) \
+        X(kind, 13, __VA_ARGS__) X(kind, 14, __VA_ARGS__) X(kind, 15, __VA_ARGS__) X(kind, 16, __VA_ARGS__)
 #define POWERS(kind, T) ROWS(kind, 2, T, T) ROWS(kind, 4, T, T) ROWS(kind, 8, T, T)
 POWERS(c, Cx<float>) ROWS(c, 16, Cx<float>, Cx<float>) POWERS(z, Cx<double>)
 ROWS(s, 1, Cx<float>, float) TO_16(ROWS, s, Cx<float>, float)

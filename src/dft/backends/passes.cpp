@@ -4,18 +4,26 @@
 #include "dft/backends/plan_kernels.h"
 
 extern "C" {
-#define ZQR_PLANE(t, T)                                                                                             \
-    int zqr_dft_r7v_x##t##dft2d_out(const T* in, T* out, const int*, const int*, const int*, const int*,            \
+#define ZQR_PLANE(t, T)                                                                                    \
+    int zqr_dft_r7v_x##t##dft2d_out(const T* in, T* out, const int*, const int*, const int*, const int*,   \
                                     zqr::DimensionKernel, zqr::DimensionKernel, zqr::DftNode*, void* work);
-ZQR_PLANE(c, zqr::Cx<float>) ZQR_PLANE(z, zqr::Cx<double>)
-#define ZQR_REAL_PLANE(name, In, Out) \
-    int zqr_dft_r7v_x##name##dft2d(const In* in, Out* out, const int*, const int*, const int*, const int*, zqr::DftNode*, void* work);
-ZQR_REAL_PLANE(scc, float, zqr::Cx<float>) ZQR_REAL_PLANE(dzz, double, zqr::Cx<double>)
-ZQR_REAL_PLANE(ccs, zqr::Cx<float>, float) ZQR_REAL_PLANE(zzd, zqr::Cx<double>, double)
-#define ZQR_BY_ROW(t, In, Out)                                                                                          \
-    int zqr_dft_r7v_##t##_complex_for_real_by_row(const In* in, Out* out, const int*, const int*, const int*, const int*, \
-        zqr::DftNode*, zqr::DimensionKernel, void* block, void* work, int in_first, int out_first, int count);
-ZQR_BY_ROW(c, float, float) ZQR_BY_ROW(d, double, double) ZQR_BY_ROW(cs, zqr::Cx<float>, float) ZQR_BY_ROW(zd, zqr::Cx<double>, double)
+ZQR_PLANE(c, zqr::Cx<float>)
+ZQR_PLANE(z, zqr::Cx<double>)
+#define ZQR_REAL_PLANE(name, In, Out)                                                                      \
+    int zqr_dft_r7v_x##name##dft2d(const In* in, Out* out, const int*, const int*, const int*, const int*, \
+                                   zqr::DftNode*, void* work);
+ZQR_REAL_PLANE(scc, float, zqr::Cx<float>)
+ZQR_REAL_PLANE(dzz, double, zqr::Cx<double>)
+ZQR_REAL_PLANE(ccs, zqr::Cx<float>, float)
+ZQR_REAL_PLANE(zzd, zqr::Cx<double>, double)
+#define ZQR_BY_ROW(t, In, Out)                                                                             \
+    int zqr_dft_r7v_##t##_complex_for_real_by_row(                                                         \
+        const In* in, Out* out, const int*, const int*, const int*, const int*, zqr::DftNode*,             \
+        zqr::DimensionKernel, void* block, void* work, int in_first, int out_first, int count);
+ZQR_BY_ROW(c, float, float)
+ZQR_BY_ROW(d, double, double)
+ZQR_BY_ROW(cs, zqr::Cx<float>, float)
+ZQR_BY_ROW(zd, zqr::Cx<double>, double)
 }
 
 namespace zqr {
@@ -29,46 +37,51 @@ int packed(const DftNode* d) { return d->packed_format == DFTI_CCS_FORMAT ? 2 * 
 using Extent = int(const DftNode*);
 
 template <class In, Extent read, class Out, Extent written>
-int lines_out(const In* in, Out* out, const int* in_stride, const int* in_dist, const int* out_stride, const int* out_dist,
-              const int* count, DimensionKernel kernel, DftNode* d, int* status, void* work)
+int lines_out(const In* in, Out* out, const int* in_stride, const int* in_dist, const int* out_stride,
+              const int* out_dist, const int* count, DimensionKernel kernel, DftNode* d, int* status, void* work)
 {
-    return *status = run_lines<In, Out>({in, read(d), *in_stride, *in_dist}, {out, written(d), *out_stride, *out_dist}, *count,
-                                        kernel, d, work);
+    return *status = run_lines<In, Out>({in, read(d), *in_stride, *in_dist}, {out, written(d), *out_stride, *out_dist},
+                                        *count, kernel, d, work);
 }
 
 template <class T, Extent read, Extent written>
-int lines(T* data, const int* stride, const int* dist, const int* count, DimensionKernel kernel, DftNode* d, int* status, void* work)
+int lines(T* data, const int* stride, const int* dist, const int* count, DimensionKernel kernel, DftNode* d,
+          int* status, void* work)
 {
     return lines_out<T, read, T, written>(data, data, stride, dist, stride, dist, count, kernel, d, status, work);
 }
 
-template <class T> int second_lines(T* data, const int* dist, const int* stride, const int* count, DimensionKernel kernel, DftNode* first,
-                                    int* status, void* work)
+template <class T>
+int second_lines(T* data, const int* dist, const int* stride, const int* count, DimensionKernel kernel, DftNode* first,
+                 int* status, void* work)
 {
     return lines<T, all, all>(data, stride, dist, count, kernel, first->next_dimension, status, work);
 }
 
 // The second dimension of real rows whose spectra are packed: complex lines in pairs of reals.
-template <class T, auto by_row> int second_pairs(T* data, const int* dist, const int* stride, const int* count, DimensionKernel kernel,
-                                                 DftNode* first, int* status, void* work)
+template <class T, auto by_row>
+int second_pairs(T* data, const int* dist, const int* stride, const int* count, DimensionKernel kernel, DftNode* first,
+                 int* status, void* work)
 {
     return *status = by_row(data, data, dist, stride, dist, stride, first, kernel, nullptr, work, 0, 0, *count);
 }
 template <class In, class T, auto by_row>
-int second_pairs_out(const In* in, T* out, const int* count, DimensionKernel kernel, DftNode* first, int* status, void* work)
+int second_pairs_out(const In* in, T* out, const int* count, DimensionKernel kernel, DftNode* first, int* status,
+                     void* work)
 {
     const DftNode* next = first->next_dimension;
-    return *status = by_row(in, out, &first->in_stride, &next->in_stride, &first->out_stride, &next->out_stride, first, kernel, nullptr,
-                            work, 0, 0, *count);
+    return *status = by_row(in, out, &first->in_stride, &next->in_stride, &first->out_stride, &next->out_stride, first,
+                            kernel, nullptr, work, 0, 0, *count);
 }
 
 // ---- Blocks of lines. The block exponent and the buffer are the callers' old concern.
 
 template <class In, Extent read, class Out, Extent written>
-int block_out(const In* in, int in_stride, Out* out, int out_stride, DimensionKernel kernel, DftNode* d, int count, int in_dist,
-              int out_dist, void*, int, void* work)
+int block_out(const In* in, int in_stride, Out* out, int out_stride, DimensionKernel kernel, DftNode* d, int count,
+              int in_dist, int out_dist, void*, int, void* work)
 {
-    return run_lines<In, Out>({in, read(d), in_stride, in_dist}, {out, written(d), out_stride, out_dist}, count, kernel, d, work);
+    return run_lines<In, Out>({in, read(d), in_stride, in_dist}, {out, written(d), out_stride, out_dist}, count, kernel,
+                              d, work);
 }
 
 template <class T>
@@ -78,8 +91,8 @@ int block(T* data, int stride, DimensionKernel kernel, DftNode* d, int count, in
 }
 
 template <class T>
-int block_side_by_side(const T* in, T* out, int in_stride, int out_stride, DimensionKernel kernel, DftNode* d, int count, int in_dist,
-                       void*, int, void* work)
+int block_side_by_side(const T* in, T* out, int in_stride, int out_stride, DimensionKernel kernel, DftNode* d,
+                       int count, int in_dist, void*, int, void* work)
 {
     return block_out<T, all, T, all>(in, in_stride, out, out_stride, kernel, d, count, in_dist, 1, nullptr, 0, work);
 }
@@ -96,7 +109,8 @@ int batch_out(DftNode* d, const In* in, Out* out, DimensionKernel kernel, int co
 {
     const int is = d->in_stride, id = d->input_distance, n = written(d);
     if (d->placement == DFTI_NOT_INPLACE) {
-        return block_out<In, read, Out, written>(in, is, out, d->out_stride, kernel, d, count, id, d->output_distance, nullptr, 0, work);
+        return block_out<In, read, Out, written>(in, is, out, d->out_stride, kernel, d, count, id, d->output_distance,
+                                                 nullptr, 0, work);
     }
     Scratch memory;
     auto* rows = (Out*)memory.get(uint64_t(n) * std::max(count, 0) * sizeof(Out));
@@ -107,13 +121,16 @@ int batch_out(DftNode* d, const In* in, Out* out, DimensionKernel kernel, int co
 }
 
 // Packed spectra: forward in direction 0, backward in direction 1.
-template <class T> int packed_block(const T* in, int in_stride, T* out, int out_stride, DimensionKernel kernel, DftNode* d, int count,
-                                    int in_dist, int out_dist, int direction, void*, int, void* work)
+template <class T>
+int packed_block(const T* in, int in_stride, T* out, int out_stride, DimensionKernel kernel, DftNode* d, int count,
+                 int in_dist, int out_dist, int direction, void*, int, void* work)
 {
-    return (direction ? block_out<T, packed, T, all> : block_out<T, all, T, packed>)(in, in_stride, out, out_stride, kernel, d, count,
-                                                                                     in_dist, out_dist, nullptr, 0, work);
+    return (direction ? block_out<T, packed, T, all> : block_out<T, all, T, packed>)(in, in_stride, out, out_stride,
+                                                                                     kernel, d, count, in_dist,
+                                                                                     out_dist, nullptr, 0, work);
 }
-template <class T> int packed_batch(DftNode* d, const T* in, T* out, DimensionKernel kernel, int direction, int count, void* work)
+template <class T>
+int packed_batch(DftNode* d, const T* in, T* out, DimensionKernel kernel, int direction, int count, void* work)
 {
     return (direction ? batch_out<T, packed, T, all> : batch_out<T, all, T, packed>)(d, in, out, kernel, count, work);
 }
@@ -142,13 +159,14 @@ template <class Step> int for_each_position(const Share& share, DftNode* head, i
     return status;
 }
 
-template <class T, auto plane> int planes_out(const T* in, T* out, const Share* share, DimensionKernel kernel0, DimensionKernel kernel1,
-                                              DftNode* head, void* work)
+template <class T, auto plane>
+int planes_out(const T* in, T* out, const Share* share, DimensionKernel kernel0, DimensionKernel kernel1, DftNode* head,
+               void* work)
 {
     const DftNode* next = head->next_dimension;
     return for_each_position(*share, head, 0, 1, [=](int from, int to) {
-        return plane(in + from, out + to, &head->in_stride, &next->in_stride, &head->out_stride, &next->out_stride, kernel0, kernel1,
-                     head, work);
+        return plane(in + from, out + to, &head->in_stride, &next->in_stride, &head->out_stride, &next->out_stride,
+                     kernel0, kernel1, head, work);
     });
 }
 
@@ -157,8 +175,8 @@ int planes(T* data, const Share* share, DimensionKernel kernel0, DimensionKernel
 {
     const DftNode* next = head->next_dimension;
     return for_each_position(*share, head, 0, 1, [=](int from, int) {
-        return plane(data + from, data + from, &head->in_stride, &next->in_stride, &head->in_stride, &next->in_stride, kernel0, kernel1,
-                     head, work);
+        return plane(data + from, data + from, &head->in_stride, &next->in_stride, &head->in_stride, &next->in_stride,
+                     kernel0, kernel1, head, work);
     });
 }
 
@@ -168,24 +186,29 @@ int real_planes(const In* in, Out* out, const Share* share, DimensionKernel, Dim
 {
     const DftNode* next = head->next_dimension;
     return for_each_position(*share, head, 0, 1, [=](int from, int to) {
-        return plane(in + from, out + to, &head->in_stride, &next->in_stride, &head->out_stride, &next->out_stride, head, work);
+        return plane(in + from, out + to, &head->in_stride, &next->in_stride, &head->out_stride, &next->out_stride,
+                     head, work);
     });
 }
 
 // A position has all lines along dimension k that lie side by side.
 template <class T, int DftNode::*from, int DftNode::*to, Extent first_length>
-int array_lines_out(const T* in, T* out, const Share* share, const int* k, DimensionKernel kernel, DftNode* head, DftNode* d, void* work)
+int array_lines_out(const T* in, T* out, const Share* share, const int* k, DimensionKernel kernel, DftNode* head,
+                    DftNode* d, void* work)
 {
     const bool first = *k == 0;
     const DftNode* side = first ? head->next_dimension : head;
     const int count = first ? side->length : first_length(side);
     return for_each_position(*share, head, *k, first, [=](int in_offset, int out_offset) {
-        const int at = from == &DftNode::in_stride ? in_offset : out_offset, result = to == &DftNode::in_stride ? in_offset : out_offset;
-        return run_lines<T, T>({in + at, d->length, d->*from, side->*from}, {out + result, d->length, d->*to, side->*to}, count, kernel, d, work);
+        const int at = from == &DftNode::in_stride ? in_offset : out_offset,
+                  result = to == &DftNode::in_stride ? in_offset : out_offset;
+        return run_lines<T, T>({in + at, d->length, d->*from, side->*from},
+                               {out + result, d->length, d->*to, side->*to}, count, kernel, d, work);
     });
 }
 template <class T, int DftNode::*stride, Extent first_length>
-int array_lines(T* data, const Share* share, const int* k, DftNode* head, DimensionKernel kernel, DftNode* d, void* work)
+int array_lines(T* data, const Share* share, const int* k, DftNode* head, DimensionKernel kernel, DftNode* d,
+                void* work)
 {
     return array_lines_out<T, stride, stride, first_length>(data, data, share, k, kernel, head, d, work);
 }

@@ -7,7 +7,8 @@ namespace {
 
 // ---- Complex data
 
-template <class T, bool backward, PlanForm form, auto primitive> int complex_kernel(void* in, void* out, DftNode* d, void* work)
+template <class T, bool backward, PlanForm form, auto primitive>
+int complex_kernel(void* in, void* out, DftNode* d, void* work)
 {
     const void* plan = d->*plan_kinds[form][sizeof(T) == 8].slot;
     const T scale = commit_scale<T, backward>(d);

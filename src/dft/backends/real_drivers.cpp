@@ -45,8 +45,8 @@ template <class T> DimensionKernel complex_backward(const DftNode* d) { return d
 
 // Runs these kernels, or copies, along the first dimensions of a batch of arrays.
 template <class In, class Out>
-int pass(DftNode* node, int rank, const In* in, int in_length, const Side& from, Out* out, int out_length, const Side& to, int count,
-         DimensionKernel first, OtherKernels others, void* work)
+int pass(DftNode* node, int rank, const In* in, int in_length, const Side& from, Out* out, int out_length,
+         const Side& to, int count, DimensionKernel first, OtherKernels others, void* work)
 {
     Levels<In, Out> levels(work);
     levels.add({{in_length, from.stride[0]}, {out_length, to.stride[0]}, first, node});
@@ -94,20 +94,27 @@ bool lines_coincide(const Side& reals, const Side& spectrum, int rank, int count
     return all && (count == 1 || reals.dist == 2 * spectrum.dist);
 }
 
-template <class T> int forward_arrays(DftNode* node, int rank, const T* in, const Side& from, Cx<T>* out, const Side& to, int count, void* work)
+template <class T>
+int forward_arrays(DftNode* node, int rank, const T* in, const Side& from, Cx<T>* out, const Side& to, int count,
+                   void* work)
 {
-    return pass(node, rank, in, node->length, from, out, half_length(node), to, count, node->kernels[real_kind<T>][0], complex_forward<T>, work);
+    return pass(node, rank, in, node->length, from, out, half_length(node), to, count, node->kernels[real_kind<T>][0],
+                complex_forward<T>, work);
 }
 
 // The last step of the way back: the first dimension, from complex to real.
-template <class T> int backward_lines(DftNode* node, int rank, const Cx<T>* in, const Side& from, T* out, const Side& to, int count, void* work)
+template <class T>
+int backward_lines(DftNode* node, int rank, const Cx<T>* in, const Side& from, T* out, const Side& to, int count,
+                   void* work)
 {
-    return pass(node, rank, in, half_length(node), from, out, node->length, to, count, backward_from_ccs<T>, no_kernels, work);
+    return pass(node, rank, in, half_length(node), from, out, node->length, to, count, backward_from_ccs<T>, no_kernels,
+                work);
 }
 
 // The other dimensions go into a copy of as many arrays at once.
 template <class T>
-int backward_arrays(DftNode* node, int rank, const Cx<T>* in, const Side& from, T* out, const Side& to, int count, int at_once, void* work)
+int backward_arrays(DftNode* node, int rank, const Cx<T>* in, const Side& from, T* out, const Side& to, int count,
+                    int at_once, void* work)
 {
     const int m = half_length(node);
     const Side dense = Side::dense(node, rank, m);
@@ -117,7 +124,8 @@ int backward_arrays(DftNode* node, int rank, const Cx<T>* in, const Side& from, 
     const DimensionKernel first = rank == 1 ? copy_line<Cx<T>> : nullptr;
     int status = 0;
     for (int t = 0; t < count && !status; t += at_once) {
-        status = pass(node, rank, in + t * from.dist, m, from, copy, m, dense, at_once, first, complex_backward<T>, work);
+        status =
+            pass(node, rank, in + t * from.dist, m, from, copy, m, dense, at_once, first, complex_backward<T>, work);
         if (!status) status = backward_lines(node, rank, copy, dense, out + t * to.dist, to, at_once, work);
     }
     return status;
@@ -148,7 +156,8 @@ template <class T> int backward(DftNode* node, const Cx<T>* in, T* out, int coun
     const bool in_place = node->placement == DFTI_INPLACE;
     if (in_place ? (void*)in == out && lines_coincide(to, from, rank, count) : rank == 1) {
         int status = 0;
-        if (rank > 1) status = pass(node, rank, in, m, from, (Cx<T>*)in, m, from, count, nullptr, complex_backward<T>, work);
+        if (rank > 1)
+            status = pass(node, rank, in, m, from, (Cx<T>*)in, m, from, count, nullptr, complex_backward<T>, work);
         return status ? status : backward_lines(node, rank, in, from, out, to, count, work);
     }
     // One array at a time, unless the arrays of the batch overlap or interleave.
@@ -156,25 +165,28 @@ template <class T> int backward(DftNode* node, const Cx<T>* in, T* out, int coun
     return backward_arrays(node, rank, in, from, out, to, count, at_once, work);
 }
 
-template <class T> int forward_plane(const T* in, Cx<T>* out, const int* in_stride, const int* in_dist, const int* out_stride,
-                                     const int* out_dist, DftNode* node, void* work)
+template <class T>
+int forward_plane(const T* in, Cx<T>* out, const int* in_stride, const int* in_dist, const int* out_stride,
+                  const int* out_dist, DftNode* node, void* work)
 {
     return forward_arrays<T>(node, 2, in, {{*in_stride, *in_dist}, 0}, out, {{*out_stride, *out_dist}, 0}, 1, work);
 }
 // The rows go to the caller's array of dense complex rows, the columns from there to the output.
-template <class T> int forward_plane_through(const T* in, Cx<T>* out, const int* in_stride, const int* in_dist, const int* out_stride, int,
-                                             Cx<T>* between, DftNode* node, void* work)
+template <class T>
+int forward_plane_through(const T* in, Cx<T>* out, const int* in_stride, const int* in_dist, const int* out_stride, int,
+                          Cx<T>* between, DftNode* node, void* work)
 {
     const int m = half_length(node);
     const Side dense = Side::dense(node, 2, m);
     const int status = pass(node, 2, in, node->length, {{*in_stride, *in_dist}, 0}, between, m, dense, 1,
                             node->kernels[real_kind<T>][0], no_kernels, work);
     if (status) return status;
-    return pass<Cx<T>>(node, 2, between, m, dense, out, m, {{*out_stride, node->next_dimension->out_stride}, 0}, 1, nullptr,
-                       complex_forward<T>, work);
+    return pass<Cx<T>>(node, 2, between, m, dense, out, m, {{*out_stride, node->next_dimension->out_stride}, 0}, 1,
+                       nullptr, complex_forward<T>, work);
 }
-template <class T> int backward_plane(const Cx<T>* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride,
-                                      const int* out_dist, DftNode* node, void* work)
+template <class T>
+int backward_plane(const Cx<T>* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride,
+                   const int* out_dist, DftNode* node, void* work)
 {
     return backward_arrays<T>(node, 2, in, {{*in_stride, *in_dist}, 0}, out, {{*out_stride, *out_dist}, 0}, 1, 1, work);
 }
@@ -186,8 +198,14 @@ template <class T> struct Pairs {
     T* data;
     int step, part, dist;  // between columns, between real and imaginary part, between rows
 
-    static Pairs in_reals(T* row, int first, int stride, int dist) { return {row + first * stride, 2 * stride, stride, dist}; }
-    static Pairs in_complex(T* row, int first, int stride, int dist) { return {row + 2 * first * stride, 2 * stride, 1, 2 * dist}; }
+    static Pairs in_reals(T* row, int first, int stride, int dist)
+    {
+        return {row + first * stride, 2 * stride, stride, dist};
+    }
+    static Pairs in_complex(T* row, int first, int stride, int dist)
+    {
+        return {row + 2 * first * stride, 2 * stride, 1, 2 * dist};
+    }
     T& at(int c, int row, int p) const { return data[c * step + row * dist + p * part]; }
 };
 
@@ -203,7 +221,10 @@ int transform_pairs(const Pairs<T>& from, const Pairs<T>& to, int count, Dimensi
     for (int c = 0; c < count; c += block) {
         const int m = std::min(block, count - c);
         if (from.part == 1) gather_lines(n, m, rows, n, &from.at(c, 0, 0), from.dist, from.step);
-        else for_each_element(n, m, from.dist, from.step, [&](int i, int v) { rows[v * n + i] = {from.at(c + v, i, 0), from.at(c + v, i, 1)}; });
+        else
+            for_each_element(n, m, from.dist, from.step, [&](int i, int v) {
+                rows[v * n + i] = {from.at(c + v, i, 0), from.at(c + v, i, 1)};
+            });
         for (int v = 0; v < m; v++) {
             if (const int status = kernel(rows + v * n, rows + v * n, d, work)) return status;
         }
@@ -218,67 +239,80 @@ int transform_pairs(const Pairs<T>& from, const Pairs<T>& to, int count, Dimensi
 
 // The same for callers with a buffer of their own, which is not needed.
 template <class T, bool complex_source>
-int transform_pairs_at(T* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride, const int* out_dist, DftNode* node,
-                       DimensionKernel kernel, void*, void* work, int in_first, int out_first, int count)
+int transform_pairs_at(T* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride,
+                       const int* out_dist, DftNode* node, DimensionKernel kernel, void*, void* work, int in_first,
+                       int out_first, int count)
 {
     const auto from = complex_source ? Pairs<T>::in_complex(in, in_first, *in_stride, *in_dist)
                                      : Pairs<T>::in_reals(in, in_first, *in_stride, *in_dist);
-    return transform_pairs(from, Pairs<T>::in_reals(out, out_first, *out_stride, *out_dist), count, kernel, node->next_dimension, work);
+    return transform_pairs(from, Pairs<T>::in_reals(out, out_first, *out_stride, *out_dist), count, kernel,
+                           node->next_dimension, work);
 }
 
 // The columns of a plane whose rows are spectra: one or two real ones, the others complex.
 template <class T, bool is_backward>
-int transform_columns(const T* in, PackedOrder source, int in_stride, int in_dist, T* out, PackedOrder target, int out_stride, int out_dist,
-                      DftNode* node, void* work)
+int transform_columns(const T* in, PackedOrder source, int in_stride, int in_dist, T* out, PackedOrder target,
+                      int out_stride, int out_dist, DftNode* node, void* work)
 {
     DftNode* d = node->next_dimension;
     const int n = node->length, length = d->length, spectrum = spectrum_length(d);
     const auto real = [=](int from, int to) {
         const DimensionKernel kernel = is_backward ? backward_from_ccs<T> : d->kernels[real_kind<T>][0];
         return run_lines<T, T>({in + from * in_stride, is_backward ? spectrum : length, in_dist, 1},
-                               {out + to * out_stride, is_backward ? length : spectrum, out_dist, 1}, 1, kernel, d, work);
+                               {out + to * out_stride, is_backward ? length : spectrum, out_dist, 1}, 1, kernel, d,
+                               work);
     };
     int status = real(0, 0);
     if (!status && n % 2 == 0) status = real(source.middle, target.middle);
     if (status) return status;
     return transform_pairs(Pairs<T>::in_reals((T*)in, source.pairs, in_stride, in_dist),
-                           Pairs<T>::in_reals(out, target.pairs, out_stride, out_dist), (n - 1) / 2, d->kernels[complex_kind<T>][is_backward], d, work);
+                           Pairs<T>::in_reals(out, target.pairs, out_stride, out_dist), (n - 1) / 2,
+                           d->kernels[complex_kind<T>][is_backward], d, work);
 }
 
 template <class T, bool is_backward>
-int packed_plane(const T* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride, const int* out_dist, DftNode* node, void* work)
+int packed_plane(const T* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride,
+                 const int* out_dist, DftNode* node, void* work)
 {
-    const int n = node->length, rows = node->next_dimension->length, spectrum = spectrum_length(node), order = node->packed_format;
+    const int n = node->length, rows = node->next_dimension->length, spectrum = spectrum_length(node),
+              order = node->packed_format;
     const DimensionKernel kernel = node->kernels[real_kind<T>][is_backward];
     const PackedOrder packed(order, n);
     if (!is_backward) {
-        const int status = run_lines<T, T>({in, n, *in_stride, *in_dist}, {out, spectrum, *out_stride, *out_dist}, rows, kernel, node, work);
+        const int status = run_lines<T, T>({in, n, *in_stride, *in_dist}, {out, spectrum, *out_stride, *out_dist}, rows,
+                                           kernel, node, work);
         if (status || rows < 2) return status;
-        return transform_columns<T, false>(out, packed, *out_stride, *out_dist, out, packed, *out_stride, *out_dist, node, work);
+        return transform_columns<T, false>(out, packed, *out_stride, *out_dist, out, packed, *out_stride, *out_dist,
+                                           node, work);
     }
     // Out of place the rows have room for n reals only.
     const bool perm = reads_perm(node);
     const PackedOrder between = perm ? PackedOrder(DFTI_PERM_FORMAT, n) : packed;
-    const int status = transform_columns<T, true>(in, packed, *in_stride, *in_dist, out, between, *out_stride, *out_dist, node, work);
+    const int status =
+        transform_columns<T, true>(in, packed, *in_stride, *in_dist, out, between, *out_stride, *out_dist, node, work);
     if (status) return status;
-    return run_lines<T, T>({out, perm ? n : spectrum, *out_stride, *out_dist}, {out, n, *out_stride, *out_dist}, rows, kernel, node, work);
+    return run_lines<T, T>({out, perm ? n : spectrum, *out_stride, *out_dist}, {out, n, *out_stride, *out_dist}, rows,
+                           kernel, node, work);
 }
 
 template <class T, bool is_backward> int packed_out(DftNode* node, const T* in, T* out, int count, void* work)
 {
     const bool in_place = node->placement == DFTI_INPLACE;
-    const int to_stride = in_place ? node->in_stride : node->out_stride, to_dist = in_place ? node->input_distance : node->output_distance;
+    const int to_stride = in_place ? node->in_stride : node->out_stride,
+              to_dist = in_place ? node->input_distance : node->output_distance;
     if (node->work_rank == 1) {
         const int n = node->length, spectrum = spectrum_length(node);
         return run_lines<T, T>({in, is_backward ? spectrum : n, node->in_stride, node->input_distance},
-                               {out, is_backward ? n : spectrum, to_stride, to_dist}, count, node->kernels[real_kind<T>][is_backward], node, work);
+                               {out, is_backward ? n : spectrum, to_stride, to_dist}, count,
+                               node->kernels[real_kind<T>][is_backward], node, work);
     }
     if (node->work_rank != 2) return DFTI_UNIMPLEMENTED;
     const DftNode* d = node->next_dimension;
     int status = 0;
     for (int t = 0; t < count && !status; t++) {
-        status = packed_plane<T, is_backward>(in + t * node->input_distance, out + t * to_dist, &node->in_stride, &d->in_stride, &to_stride,
-                                              in_place ? &d->in_stride : &d->out_stride, node, work);
+        status = packed_plane<T, is_backward>(in + t * node->input_distance, out + t * to_dist, &node->in_stride,
+                                              &d->in_stride, &to_stride, in_place ? &d->in_stride : &d->out_stride,
+                                              node, work);
     }
     return status;
 }

@@ -42,10 +42,13 @@ template <class T, int n> int backward_line(void* in, void* out, DftNode* d, voi
 
 template <class T, bool backward> int set_short_kernel(DftNode* d)
 {
-    constexpr auto kernel = [](auto n) -> DimensionKernel { return backward ? backward_line<T, n> : forward_line<T, n>; };
+    constexpr auto kernel = [](auto n) -> DimensionKernel {
+        return backward ? backward_line<T, n> : forward_line<T, n>;
+    };
     static constexpr DimensionKernel kernels[] = {
-        kernel(std::integral_constant<int, 2>{}),  kernel(std::integral_constant<int, 4>{}),  kernel(std::integral_constant<int, 8>{}),
-        kernel(std::integral_constant<int, 16>{}), kernel(std::integral_constant<int, 32>{}), kernel(std::integral_constant<int, 64>{})};
+        kernel(std::integral_constant<int, 2>{}),  kernel(std::integral_constant<int, 4>{}),
+        kernel(std::integral_constant<int, 8>{}),  kernel(std::integral_constant<int, 16>{}),
+        kernel(std::integral_constant<int, 32>{}), kernel(std::integral_constant<int, 64>{})};
     d->kernel_kind = 0;
     if (backward) d->main_flag = reads_perm(d);
     for (int i = 0; i < 6; i++) {
@@ -56,8 +59,9 @@ template <class T, bool backward> int set_short_kernel(DftNode* d)
 
 } // namespace
 
-#define LENGTH(t, T, n)                                                                                              \
-    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##_f##n##_1df, forward_line<T, n>) ZQR_EXPORT_AS(zqr_dft_r7v_x##t##_f##n##_1db, backward_line<T, n>)
+#define LENGTH(t, T, n)                                              \
+    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##_f##n##_1df, forward_line<T, n>) \
+    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##_f##n##_1db, backward_line<T, n>)
 #define PRECISION(t, T)                                                                                              \
     LENGTH(t, T, 2) LENGTH(t, T, 4) LENGTH(t, T, 8) LENGTH(t, T, 16) LENGTH(t, T, 32) LENGTH(t, T, 64)               \
     ZQR_EXPORT_AS(zqr_dft_r7v_set_codelet_##t##f, set_short_kernel<T, false>)                                        \

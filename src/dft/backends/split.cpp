@@ -7,13 +7,15 @@ namespace {
 
 bool is_split(const DftNode* node)
 {
-    return node->forward_domain == DFTI_COMPLEX && node->complex_storage == DFTI_REAL_REAL && !(node->flags & four_step_child);
+    return node->forward_domain == DFTI_COMPLEX && node->complex_storage == DFTI_REAL_REAL &&
+           !(node->flags & four_step_child);
 }
 
 // A one-dimensional transform that a parent configures and commits.
 int create_child(DftNode** child, const DftNode* parent, int length, int placement)
 {
-    if (const int status = zqr_dft_r7v_dfti_create_node(child, parent->precision, parent->forward_domain, 1, &length)) return status;
+    if (const int status = zqr_dft_r7v_dfti_create_node(child, parent->precision, parent->forward_domain, 1, &length))
+        return status;
     (*child)->backend_list = parent->backend_list;
     (*child)->complex_storage = DFTI_REAL_REAL;
     (*child)->placement = placement;
@@ -22,7 +24,10 @@ int create_child(DftNode** child, const DftNode* parent, int length, int placeme
     return 0;
 }
 
-void* moved(const DftNode* node, void* data, int elements) { return (char*)data + elements * (node->precision == DFTI_DOUBLE ? 8 : 4); }
+void* moved(const DftNode* node, void* data, int elements)
+{
+    return (char*)data + elements * (node->precision == DFTI_DOUBLE ? 8 : 4);
+}
 
 template <bool backward> int run(DftNode* child, void* a1, void* a2, void* a3, void* a4)
 {
@@ -33,7 +38,10 @@ struct SplitLines {
     Dimension outermost;
     DftNode* child;
 
-    static bool accepts(const DftNode* node) { return is_split(node) && node->work_lengths.rank == 1 && node->work_batch.rank > 1; }
+    static bool accepts(const DftNode* node)
+    {
+        return is_split(node) && node->work_lengths.rank == 1 && node->work_batch.rank > 1;
+    }
 
     int build(DftNode* node)
     {
@@ -52,8 +60,10 @@ struct SplitLines {
     {
         int status = 0;
         for (int i = 0; i < outermost.length && !status; i++) {
-            const int from = node->input_offset + i * outermost.in_stride, to = node->output_offset + i * outermost.out_stride;
-            status = run<backward>(child, moved(node, a1, from), moved(node, a2, from), out_of_place ? moved(node, a3, to) : nullptr,
+            const int from = node->input_offset + i * outermost.in_stride,
+                      to = node->output_offset + i * outermost.out_stride;
+            status = run<backward>(child, moved(node, a1, from), moved(node, a2, from),
+                                   out_of_place ? moved(node, a3, to) : nullptr,
                                    out_of_place ? moved(node, a4, to) : nullptr);
         }
         return status;
@@ -65,7 +75,10 @@ struct SplitDimensions {
     int rank;
     DftNode* child[max_rank];
 
-    static bool accepts(const DftNode* node) { return is_split(node) && node->work_lengths.rank > 1 && node->work_lengths.rank <= max_rank; }
+    static bool accepts(const DftNode* node)
+    {
+        return is_split(node) && node->work_lengths.rank > 1 && node->work_lengths.rank <= max_rank;
+    }
 
     int build(DftNode* node)
     {
@@ -74,7 +87,8 @@ struct SplitDimensions {
             // The first goes to the output and applies the scales; the others work there.
             const bool moves = i == 0 && node->placement == DFTI_NOT_INPLACE;
             const int length = node->work_lengths[i].length;
-            if (const int status = create_child(&child[i], node, length, moves ? DFTI_NOT_INPLACE : DFTI_INPLACE)) return status;
+            if (const int status = create_child(&child[i], node, length, moves ? DFTI_NOT_INPLACE : DFTI_INPLACE))
+                return status;
             DftNode* c = child[i];
             if (i == 0) {
                 c->forward_scale = node->forward_scale;
@@ -105,8 +119,10 @@ struct SplitDimensions {
     {
         a1 = moved(node, a1, node->input_offset);
         a2 = moved(node, a2, node->input_offset);
-        void *re = out_of_place ? moved(node, a3, node->output_offset) : a1, *im = out_of_place ? moved(node, a4, node->output_offset) : a2;
-        int status = out_of_place ? run<backward>(child[0], a1, a2, re, im) : run<backward>(child[0], re, im, nullptr, nullptr);
+        void *re = out_of_place ? moved(node, a3, node->output_offset) : a1,
+             *im = out_of_place ? moved(node, a4, node->output_offset) : a2;
+        int status =
+            out_of_place ? run<backward>(child[0], a1, a2, re, im) : run<backward>(child[0], re, im, nullptr, nullptr);
         for (int i = 1; i < rank && !status; i++) status = run<backward>(child[i], re, im, nullptr, nullptr);
         return status;
     }

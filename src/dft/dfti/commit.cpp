@@ -55,8 +55,10 @@ constexpr auto& dcmd = static_bkdown_list<B(bkd_dc2c_3d), B(bkd_as2s_n_m), B(bkd
                                           B(tiny_3d_z2z), B(tiny_2d_z2z), MAIN(d_c2c_md)>;
 constexpr auto& scmd = static_bkdown_list<B(bkd_sc2c_3d), B(bkd_as2s_n_m), B(bkd_as2s_1_m), B(bkd_ss2s_1_1),
                                           B(tiny_3d_c2c), B(tiny_2d_c2c), MAIN(s_c2c_md)>;
-constexpr auto& drmd = static_bkdown_list<B(tiny_3d_z2d), B(tiny_2d_z2d), B(bkd_dr2c_3d), B(bkd_dr2c_2d), MAIN(d_r2c_md)>;
-constexpr auto& srmd = static_bkdown_list<B(tiny_2d_c2s), B(tiny_3d_c2s), B(bkd_sr2c_3d), B(bkd_sr2c_2d), MAIN(s_r2c_md)>;
+constexpr auto& drmd =
+    static_bkdown_list<B(tiny_3d_z2d), B(tiny_2d_z2d), B(bkd_dr2c_3d), B(bkd_dr2c_2d), MAIN(d_r2c_md)>;
+constexpr auto& srmd =
+    static_bkdown_list<B(tiny_2d_c2s), B(tiny_3d_c2s), B(bkd_sr2c_3d), B(bkd_sr2c_2d), MAIN(s_r2c_md)>;
 
 int create(DftNode** handle, int precision, int domain, int rank, const int* lengths, const BackendRecord* const* list)
 {

@@ -75,7 +75,8 @@ int set_field(DftNode* node, const Field& f, int value)
     const auto in = [=](uint64_t set) { return set == any || (value >= 0 && value < 64 && set >> value & 1); };
     if (in(f.unimplemented)) return DFTI_UNIMPLEMENTED;
     if (!in(f.allowed)) return DFTI_INCONSISTENT_CONFIGURATION;
-    if (f.parameter == DFTI_ORDERING && value != DFTI_ORDERED && node->forward_domain == DFTI_REAL) return DFTI_UNIMPLEMENTED;
+    if (f.parameter == DFTI_ORDERING && value != DFTI_ORDERED && node->forward_domain == DFTI_REAL)
+        return DFTI_UNIMPLEMENTED;
     const bool cce = f.parameter == DFTI_CONJUGATE_EVEN_STORAGE && value == DFTI_COMPLEX_COMPLEX;
     for (DftNode* d = node; d; d = f.every_dimension ? d->next_dimension : nullptr) {
         d->*f.field = value;
@@ -95,7 +96,8 @@ int set_int(DftNode** handle, const int* parameter, const int* value)
 
     if (const Field* f = find(fields, *parameter)) return set_field(node, *f, *value);
     if (const Method* m = find(methods, *parameter)) return (node->methods->*m->set)(node, *value);
-    if (*parameter != DFTI_DESTROY_INPUT || (*value != DFTI_ALLOW && *value != DFTI_AVOID)) return DFTI_INCONSISTENT_CONFIGURATION;
+    if (*parameter != DFTI_DESTROY_INPUT || (*value != DFTI_ALLOW && *value != DFTI_AVOID))
+        return DFTI_INCONSISTENT_CONFIGURATION;
     if (*value == DFTI_ALLOW) node->destroy_input_flags |= destroy_input_allowed;
     else node->destroy_input_flags &= ~destroy_input_allowed;
     return DFTI_NO_ERROR;
@@ -107,7 +109,8 @@ int get_int(DftNode** handle, const int* parameter, int* value)
     DftNode* node = *handle;
     if (const Method* m = find(methods, *parameter)) return (node->methods->*m->get)(node, value);
     if (const Field* f = find(fields, *parameter)) *value = node->*f->field;
-    else if (*parameter == DFTI_DESTROY_INPUT) *value = node->destroy_input_flags & destroy_input_allowed ? DFTI_ALLOW : DFTI_AVOID;
+    else if (*parameter == DFTI_DESTROY_INPUT)
+        *value = node->destroy_input_flags & destroy_input_allowed ? DFTI_ALLOW : DFTI_AVOID;
     else if (*parameter == DFTI_LENGTHS && node->rank == 1) return node->methods->get_lengths(node, value);
     else return DFTI_INCONSISTENT_CONFIGURATION;
     return DFTI_NO_ERROR;
@@ -234,7 +237,8 @@ int get_value(DftNode* node, int parameter, void* value)
     if (parameter < 0 || parameter > last_parameter || !value) return DFTI_INCONSISTENT_CONFIGURATION;
 
     if (parameter == DFTI_FORWARD_SCALE || parameter == DFTI_BACKWARD_SCALE) {
-        return node->precision == DFTI_SINGLE ? get_real(&node, &parameter, (float*)value) : get_real(&node, &parameter, (double*)value);
+        return node->precision == DFTI_SINGLE ? get_real(&node, &parameter, (float*)value)
+                                              : get_real(&node, &parameter, (double*)value);
     }
     if (parameter == DFTI_LENGTHS || is_strides(parameter)) {
         int own[1 + max_rank];

@@ -22,7 +22,8 @@ bool make_room(Iotensor* t, int rank)
 
 void remove(Iotensor* t, int i)
 {
-    zqr_serv_memmove_s(&(*t)[i], (t->rank - i) * sizeof(Dimension), &(*t)[i + 1], (t->rank - i - 1) * sizeof(Dimension));
+    zqr_serv_memmove_s(&(*t)[i], (t->rank - i) * sizeof(Dimension), &(*t)[i + 1],
+                       (t->rank - i - 1) * sizeof(Dimension));
     t->rank--;
 }
 
@@ -54,7 +55,8 @@ ZQR_EXPORT int zqr_dft_r7v_Iotensor_copy(Iotensor* to, const Iotensor* from, int
 
 ZQR_EXPORT int zqr_dft_r7v_Iotensor_is_inplace(const Iotensor* t)
 {
-    return std::all_of(t->begin(), t->begin() + std::max(t->rank, 0), [](Dimension d) { return d.in_stride == d.out_stride; });
+    return std::all_of(t->begin(), t->begin() + std::max(t->rank, 0),
+                       [](Dimension d) { return d.in_stride == d.out_stride; });
 }
 
 ZQR_EXPORT void zqr_dft_r7v_Iotensor_sort(Iotensor* t)

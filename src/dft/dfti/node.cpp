@@ -43,7 +43,8 @@ int static_uncommit(DftNode* node)
 int static_destroy(DftNode* node)
 {
     if (node->uncommit) node->uncommit(node);
-    for (Iotensor* t : {&node->lengths, &node->batch, &node->work_lengths, &node->work_batch}) zqr_dft_r7v_Iotensor_destroy(t);
+    for (Iotensor* t : {&node->lengths, &node->batch, &node->work_lengths, &node->work_batch})
+        zqr_dft_r7v_Iotensor_destroy(t);
     zqr_serv_free(node);
     return 0;
 }
@@ -143,7 +144,9 @@ int set_name(DftNode* node, const char* text, int n, int fill)
 
 double* scale_of(DftNode* node, int which)
 {
-    return which == DFTI_FORWARD_SCALE ? &node->forward_scale : which == DFTI_BACKWARD_SCALE ? &node->backward_scale : nullptr;
+    return which == DFTI_FORWARD_SCALE    ? &node->forward_scale
+           : which == DFTI_BACKWARD_SCALE ? &node->backward_scale
+                                          : nullptr;
 }
 
 int get_scale(DftNode* node, double* value, int which)

@@ -55,7 +55,8 @@ ZQR_EXPORT int zqr_dft_r7v_dfti_verbose(DftNode* node)
     }
     if (!complex && node->conjugate_even_storage == DFTI_COMPLEX_REAL) {
         line.add(" PACK = ");
-        line.add_choice(node->packed_format, {{DFTI_CCS_FORMAT, "CCS |"}, {DFTI_PACK_FORMAT, "PACK |"}, {DFTI_PERM_FORMAT, "PERM |"}});
+        line.add_choice(node->packed_format,
+                        {{DFTI_CCS_FORMAT, "CCS |"}, {DFTI_PACK_FORMAT, "PACK |"}, {DFTI_PERM_FORMAT, "PERM |"}});
     }
     if (node->workspace != DFTI_ALLOW) {
         line.add(" WSPACE = ");
