@@ -28,7 +28,8 @@ Numbers transform(int sign, const Numbers& x, double scale = 1)
     record.commit_forward_scale = sign == forward ? scale : NAN;
     record.commit_backward_scale = sign == forward ? NAN : scale;
     Numbers y(x.size());
-    const Codelet codelet = (sign == forward ? zqr_dft_r7v_zsmallradix_forward : zqr_dft_r7v_zsmallradix_inverse)[x.size() - 2];
+    const Codelet* const table = sign == forward ? zqr_dft_r7v_zsmallradix_forward : zqr_dft_r7v_zsmallradix_inverse;
+    const Codelet codelet = table[x.size() - 2];
     EXPECT_EQ(codelet(x.data(), y.data(), &record, nullptr), 0);
     Numbers in_place = x;
     codelet(in_place.data(), in_place.data(), &record, nullptr);

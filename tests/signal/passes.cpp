@@ -60,7 +60,7 @@ template <class T> Exact transform(const std::vector<Cx<T>>& x, int k, int sign)
 
 template <class T> void check_prime_passes(int p, int sign)
 {
-    SCOPED_TRACE(testing::Message() << "length " << p << (sign == forward ? " forward" : " inverse") << ", " << sizeof(T));
+    SCOPED_TRACE(testing::Message() << "length " << p << ", sign " << sign << ", " << sizeof(T));
     const int index[] = {3, 0, 1}, groups = 3;
     for (int count : {0, 1, 2, 3, 4}) {
         const int stride = 2, size = groups * count * p;
@@ -114,7 +114,7 @@ template <class T> void fill_twiddles(T* table, int f, int m)
 
 template <class T> void check_twiddle_passes(int f, int m, int sign)
 {
-    SCOPED_TRACE(testing::Message() << "factor " << f << ", m " << m << (sign == forward ? " forward, " : " inverse, ") << sizeof(T));
+    SCOPED_TRACE(testing::Message() << "factor " << f << ", m " << m << ", sign " << sign << ", " << sizeof(T));
     const bool blocked = m % block<T> == 0;
     const int size = f * m;
     alignas(16) static Cx<T> table[13 * 12 + 4];
@@ -168,7 +168,7 @@ TEST(Passes, TwiddleAndClosing)
 
 template <class T> void check_passes_of_any_factor(int f, int m, int sign)
 {
-    SCOPED_TRACE(testing::Message() << "factor " << f << ", m " << m << (sign == forward ? " forward, " : " inverse, ") << sizeof(T));
+    SCOPED_TRACE(testing::Message() << "factor " << f << ", m " << m << ", sign " << sign << ", " << sizeof(T));
     const bool blocked = m % block<T> == 0;
     const int size = f * m, in_block = blocked ? block<T> : 1;
     alignas(16) static T direct[2 * 23 + 2 * 23 * 4 / sizeof(T)], scratch[4 * 2 * 23];

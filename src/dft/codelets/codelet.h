@@ -24,7 +24,8 @@ template <int N> ZQR_INLINE void transform(const Cx<double>* src, Cx<double>* ds
 }
 
 // Both directions of the longer lengths share their code.
-template <int N> [[gnu::noinline]] void shared_transform(const Cx<double>* src, Cx<double>* dst, const Cx<double>* turn, double scale)
+template <int N> [[gnu::noinline]]
+void shared_transform(const Cx<double>* src, Cx<double>* dst, const Cx<double>* turn, double scale)
 {
     transform<N>(src, dst, load(turn), scale);
 }

@@ -21,8 +21,8 @@ template <class C> struct Interleaved {
     ZQR_INLINE Block load_block(int i) const
     {
         const Vector<T> a = load(i).v, b = load(i + block<T> / 2).v;
-        if constexpr (sizeof(T) == 4) return {__builtin_shufflevector(a, b, 0, 2, 4, 6), __builtin_shufflevector(a, b, 1, 3, 5, 7)};
-        else return {__builtin_shufflevector(a, b, 0, 2), __builtin_shufflevector(a, b, 1, 3)};
+        if constexpr (sizeof(T) == 8) return {__builtin_shufflevector(a, b, 0, 2), __builtin_shufflevector(a, b, 1, 3)};
+        else return {__builtin_shufflevector(a, b, 0, 2, 4, 6), __builtin_shufflevector(a, b, 1, 3, 5, 7)};
     }
 
     ZQR_INLINE void store1(int i, X z) const
@@ -30,7 +30,8 @@ template <class C> struct Interleaved {
         if constexpr (X::size == 2) *(AnyDouble*)(x + i) = ((Doubles)z.v)[0];
         else zqr::store(x + i, z);
     }
-    ZQR_INLINE void store_second(int i, X z) const { *(AnyDouble*)(x + i) = ((Doubles)z.v)[1]; }  // the upper one of float
+    // The second number of a register of Cx<float>.
+    ZQR_INLINE void store_second(int i, X z) const { *(AnyDouble*)(x + i) = ((Doubles)z.v)[1]; }
     ZQR_INLINE void store(int i, X z) const { zqr::store(x + i, z); }
     ZQR_INLINE void store_block(int i, Block z) const
     {

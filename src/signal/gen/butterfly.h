@@ -228,9 +228,13 @@ template <int A, int B> struct TwoStages {
 };
 
 // The length of the first stage; 1 if the length has a butterfly of its own.
-constexpr int first_stage(int n) { return n == 6 || n == 9 || n == 12 ? 3 : n == 10 || n == 15 ? 5 : n == 14 ? 7 : n == 32 ? 4 : 1; }
+constexpr int first_stage(int n)
+{
+    return n == 6 || n == 9 || n == 12 ? 3 : n == 32 ? 4 : n == 10 || n == 15 ? 5 : n == 14 ? 7 : 1;
+}
 
-template <int N, int sign, Centre centre = Centre::last, Centre others = centre, class In, class X, class First = Unscaled>
+template <int N, int sign, Centre centre = Centre::last, Centre others = centre, class In, class X,
+          class First = Unscaled>
 void dft(const In& x, X* y, First scale_first = {});
 
 // `others` is the centre of all transforms of the first stage but the first.

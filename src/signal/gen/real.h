@@ -13,7 +13,10 @@ template <class T> using Bin = Pack<Cx<T>>;
 template <class T> ZQR_INLINE T real_part(Bin<T> z) { return z.v[0]; }
 
 // Bin k of a spectrum, for k above N / 2 too.
-template <int N, class T> ZQR_INLINE Bin<T> bin(const Bin<T>* z, int k) { return 2 * k > N ? conjugate(z[N - k]) : z[k]; }
+template <int N, class T> ZQR_INLINE Bin<T> bin(const Bin<T>* z, int k)
+{
+    return 2 * k > N ? conjugate(z[N - k]) : z[k];
+}
 template <int N, class T> ZQR_INLINE void set_bin(Bin<T>* z, int k, Bin<T> value)
 {
     if (2 * k > N) z[N - k] = conjugate(value);
@@ -48,7 +51,8 @@ void real_inverse(const Bin<T>* z, T* x, Scale scale = {});
 
 // ---- Odd lengths
 
-template <int P, Centre centre, class T, class Scale> ZQR_INLINE void real_forward_odd(const T* x, Bin<T>* z, Scale scale)
+template <int P, Centre centre, class T, class Scale>
+ZQR_INLINE void real_forward_odd(const T* x, Bin<T>* z, Scale scale)
 {
     Bin<T> sd[P / 2 + 1];
     unroll<P / 2>([&](auto i) ZQR_LAMBDA {
@@ -58,7 +62,8 @@ template <int P, Centre centre, class T, class Scale> ZQR_INLINE void real_forwa
     odd_sums<P, centre>(scale(x[0]), sd, y0, z);
     z[0].v = pairs<T>(y0, 0);
 }
-template <int P, Centre centre, class T, class Scale> ZQR_INLINE void real_inverse_odd(const Bin<T>* z, T* x, Scale scale)
+template <int P, Centre centre, class T, class Scale>
+ZQR_INLINE void real_inverse_odd(const Bin<T>* z, T* x, Scale scale)
 {
     Bin<T> sd[P / 2 + 1], y[P / 2 + 1];
     unroll<P / 2>([&](auto i) ZQR_LAMBDA { sd[i + 1] = scale(z[i + 1] + z[i + 1]); });
@@ -196,7 +201,9 @@ ZQR_INLINE void real_inverse_two_stages(const Bin<T>* z, T* x, Scale scale)
             real_inverse<A, where>(in, sums, scale);
             unroll<A>([&](auto k) ZQR_LAMBDA { out[k].v = pairs<T>(sums[k], 0); });
         } else dft<A, inverse, where>(in, out, scale);
-        unroll<A>([&](auto k) ZQR_LAMBDA { middle[k][g] = rotated_by<inverse, Map::coprime ? 0 : g * k, A * B>(out[k]); });
+        unroll<A>([&](auto k) ZQR_LAMBDA {
+            middle[k][g] = rotated_by<inverse, Map::coprime ? 0 : g * k, A * B>(out[k]);
+        });
     });
     unroll<A>([&](auto k) ZQR_LAMBDA {
         T row[B];

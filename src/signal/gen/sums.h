@@ -1,5 +1,5 @@
 // The trigonometric sums behind a transform of any short length N, with real factors only:
-//     analyse<N>(x, c, s)       c[k] = sum of x[n] cos(2 pi n k / N), k = 0 to N / 2, and s[k] of the sines, 0 < k < N / 2
+//     analyse<N>(x, c, s)       c[k] = sum of x[n] cos(2 pi n k / N), 0 <= k <= N / 2; s[k] of the sines, 0 < k < N / 2
 //     synthesise<N>(c, s, x)    x[n] = sum over these k of c[k] cos(2 pi n k / N) + s[k] sin(2 pi n k / N)
 //     dft_by_sums<N, sign>(x)   the transform, in place
 // On complex lanes they are faster than the butterflies of butterfly.h from length 18 on; last bits differ. On reals,
@@ -123,7 +123,10 @@ template <int N, bool calls = false, class V> void analyse(const V* x, V* c, V* 
 template <int N, bool halves = false, bool calls = false, class V> void synthesise(const V* c, const V* s, V* x);
 
 // Lengths 47 and 59 outgrow the instruction cache unless their inner transforms of prime length are called.
-template <int N, class V> [[gnu::noinline]] void analyse_out_of_line(const V* x, V* c, V* s) { analyse<N>(x, c, s); }
+template <int N, class V> [[gnu::noinline]] void analyse_out_of_line(const V* x, V* c, V* s)
+{
+    analyse<N>(x, c, s);
+}
 template <int N, bool calls, class V> ZQR_INLINE void analyse_or_call(const V* x, V* c, V* s)
 {
     if constexpr (calls && plan(N) == Plan::rader && N >= 23) analyse_out_of_line<N>(x, c, s);

@@ -5,7 +5,8 @@ namespace zqr {
 
 namespace {
 
-template <class T, class Source, class Sink> void direct(Source x, Sink y, int n, int direction, const T* table, T* work)
+template <class T, class Source, class Sink>
+void direct(Source x, Sink y, int n, int direction, const T* table, T* work)
 {
     const auto load = [&](int q) ZQR_LAMBDA { return x.load1(q); };
     const auto store = [&](int k, Pack<Cx<T>> z) ZQR_LAMBDA { y.store1(k, z); };
@@ -34,7 +35,7 @@ template <class T> void direct_real_forward(const T* x, T* y, int n, const T* ta
 template <class T> void direct_real_inverse(const T* x, T* y, int n, const T* table, T* work)
 {
     const T* bins = n % 2 ? x - 1 : x;
-    const auto fetch = [&](int k, T& s, T& d) ZQR_LAMBDA { s = bins[2 * k] + bins[2 * k]; d = bins[2 * k + 1] + bins[2 * k + 1]; };
+    const auto fetch = [&](int k, T& s, T& d) ZQR_LAMBDA { s = 2 * bins[2 * k]; d = 2 * bins[2 * k + 1]; };
     const auto put = [&](int i, T t) ZQR_LAMBDA { y[i] = t; };
     const auto finish = [&](int i, auto sum) ZQR_LAMBDA {
         const auto z = sum.r[0].v;

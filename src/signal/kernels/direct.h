@@ -1,5 +1,5 @@
-// Transforms of any length n by the direct sum, from a table of the n roots exp(-2 pi i k / n). Elements q and n - q are
-// folded into their sum and difference first; each root then serves outputs k and n - k.
+// Transforms of any length n by the direct sum, from a table of the n roots exp(-2 pi i k / n). Elements q and n - q
+// are folded into their sum and difference first; each root then serves outputs k and n - k.
 #pragma once
 
 #include "signal/gen/lanes.h"
@@ -91,8 +91,10 @@ template <class T> struct FoldedBlock {
         return {{a.part[0] + b.part[0], a.part[1] + b.part[1]}};
     }
 };
-ZQR_INLINE FoldedBlock<float> fold(Split<Vector<float>> s, Split<Vector<float>> d) { return {{{s.re, d.im}, {s.im, d.re}}}; }
-ZQR_INLINE FoldedBlock<double> fold(Split<Vector<double>> s, Split<Vector<double>> d) { return {{{s.re, d.im}, {s.im, d.re}}}; }
+template <class V> ZQR_INLINE FoldedBlock<Element<V>> fold(Split<V> s, Split<V> d)
+{
+    return {{{s.re, d.im}, {s.im, d.re}}};
+}
 template <class T> ZQR_INLINE void unfold(FoldedBlock<T> f, Split<Vector<T>>& s, Split<Vector<T>>& d)
 {
     s = {f.part[0].s, f.part[1].s};

@@ -16,7 +16,10 @@ constexpr int in_group(float) { return 1; }
 // ---- Tables
 
 int quarter(int n) { return n / 4 + (n % 4 > 0); }
-template <class T> int64_t table_bytes(int n) { return int64_t(2 * sizeof(T)) * quarter(n) + (in_group(T()) == 2 ? 16 : 0); }
+template <class T> int64_t table_bytes(int n)
+{
+    return int64_t(2 * sizeof(T)) * quarter(n) + (in_group(T()) == 2 ? 16 : 0);
+}
 template <class T> int table_room(int n) { return (table_bytes<T>(n) + 63) & -64; }
 
 // base[k] = exp(-2 pi i k / n)
@@ -77,7 +80,10 @@ template <int sign, class T> ZQR_INLINE void recombine(const Cx<T>* x, Cx<T>* y,
     });
 }
 template <class T> void recombine_forward(Cx<T>* x, int m, const T* table) { recombine<forward>(x, x, m, table); }
-template <class T> void recombine_inverse(const Cx<T>* x, Cx<T>* y, int m, const T* table) { recombine<inverse>(x, y, m, table); }
+template <class T> void recombine_inverse(const Cx<T>* x, Cx<T>* y, int m, const T* table)
+{
+    recombine<inverse>(x, y, m, table);
+}
 
 } // namespace
 

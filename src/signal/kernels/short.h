@@ -28,9 +28,10 @@ ZQR_INLINE void transform(Source src, Sink dst, Scale scale)
     unroll<N>([&](auto k) ZQR_LAMBDA { dst.store1(k, y[k]); });
 }
 
-template <int N, int sign, class T, class Scale> ZQR_INLINE void transform_complex(const Cx<T>* src, Cx<T>* dst, Scale scale)
+template <int N, int sign, class T, class Scale>
+ZQR_INLINE void transform_complex(const Cx<T>* src, Cx<T>* dst, Scale scale)
 {
-    if constexpr (sizeof(T) == 4 && (N == 8 || first_stage(N) > 1 || N == 16)) dft_side_by_side<N, sign>(src, dst, scale);
+    if constexpr (sizeof(T) == 4 && N >= 6 && N != 7 && N != 11 && N != 13) dft_side_by_side<N, sign>(src, dst, scale);
     else transform<N, sign>(Interleaved{src}, Interleaved{dst}, scale);
 }
 

@@ -18,13 +18,16 @@ template <int sign, int j, int k, int N> ZQR_INLINE Pack<Cx<float>> rotated_by(P
 {
     constexpr Cx<double> w = root(j, N), v = root(k, N);
     if constexpr (j == 0 && k == 0) return xy;
-    else if constexpr (N == 8 && j == 0) return halves<0>(xy, {exchange<2>(turned<sign>(xy).v)});  // k = 2
-    else if constexpr (N == 8) return (Pack<Cx<float>>{flip(xy.v, Vector<float>{0, 0, -0.f, -0.f})} + turned<sign>(xy)) * w.re;  // 1, 3
-    else return rotated<sign>(xy, {Vector<float>{(float)w.re, (float)w.im, (float)v.re, (float)v.im}});
+    else if constexpr (N == 8) {  // by 0 and 2, or by 1 and 3: a factor sqrt(1/2) comes after the sums
+        const Pack<Cx<float>> turn = turned<sign>(xy);
+        if constexpr (j == 0) return halves<0>(xy, {exchange<2>(turn.v)});
+        else return (Pack<Cx<float>>{flip(xy.v, Vector<float>{0, 0, -0.f, -0.f})} + turn) * w.re;
+    } else return rotated<sign>(xy, {Vector<float>{(float)w.re, (float)w.im, (float)v.re, (float)v.im}});
 }
 
 // Composite lengths, in the two stages of dft_two_stages.
-template <int N, int sign, class Scale> ZQR_INLINE void dft_side_by_side(const Cx<float>* src, Cx<float>* dst, Scale scale)
+template <int N, int sign, class Scale>
+ZQR_INLINE void dft_side_by_side(const Cx<float>* src, Cx<float>* dst, Scale scale)
 {
     using X = Pack<Cx<float>>;
     constexpr int A = N == 8 || N == 16 ? 4 : first_stage(N), B = N / A;
@@ -45,7 +48,8 @@ template <int N, int sign, class Scale> ZQR_INLINE void dft_side_by_side(const C
     });
     unroll<(A + 1) / 2>([&](auto i) ZQR_LAMBDA {
         // Frequencies go in pairs; of an odd number, the first is alone, since it has no rotations.
-        constexpr int k = A % 2 ? (i ? 2 * i - 1 : 0) : N == 8 ? i : 2 * i, l = A % 2 ? 2 * i : N == 8 ? i + 2 : 2 * i + 1;
+        constexpr int k = N == 8 ? i : A % 2 == 0 ? 2 * i : i ? 2 * i - 1 : 0;
+        constexpr int l = N == 8 ? i + 2 : A % 2 == 0 ? 2 * i + 1 : 2 * i;
         X in[B], out[B];
         unroll<B>([&](auto g) ZQR_LAMBDA {
             const X pair = halves<g % 2>(middle[g / 2][k], middle[g / 2][l]);

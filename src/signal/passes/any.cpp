@@ -29,7 +29,8 @@ void any_pass(const T* re, const T* im, int stride, Cx<T>* work, int p, int coun
 
 // The twiddles of all rows stand together, row 0 included.
 template <int sign, class Sink, class T>
-ZQR_INLINE void twiddle_block(const Cx<T>* work, Sink y, int f, int m, const T* direct, const Cx<T>* twiddles, T* scratch)
+ZQR_INLINE void twiddle_block(const Cx<T>* work, Sink y, int f, int m, const T* direct, const Cx<T>* twiddles,
+                              T* scratch)
 {
     const Blocked x{work}, w{twiddles};
     if (m % block<T> == 0) {

@@ -25,12 +25,10 @@ template <int P, bool all, class T> ZQR_INLINE void store_transforms(Cx<T>* work
         });
     } else {
         unroll<P / 4>([&](auto i) ZQR_LAMBDA {
-            const Vector<T> a = y[4 * i].v, b = y[4 * i + 1].v, c = y[4 * i + 2].v, d = y[4 * i + 3].v;
-            const auto store = [&](int at, Vector<T> ab, Vector<T> cd) ZQR_LAMBDA {
-                out.store_block(at, {__builtin_shufflevector(ab, cd, 0, 1, 4, 5), __builtin_shufflevector(ab, cd, 2, 3, 6, 7)});
-            };
-            store(4 * i, __builtin_shufflevector(a, b, 0, 4, 1, 5), __builtin_shufflevector(c, d, 0, 4, 1, 5));
-            if (all) store(P + 4 * i, __builtin_shufflevector(a, b, 2, 6, 3, 7), __builtin_shufflevector(c, d, 2, 6, 3, 7));
+            Vector<T> re = y[4 * i].v, im = y[4 * i + 1].v, re2 = y[4 * i + 2].v, im2 = y[4 * i + 3].v;
+            _MM_TRANSPOSE4_PS(re, im, re2, im2);
+            out.store_block(4 * i, {re, im});
+            if (all) out.store_block(P + 4 * i, {re2, im2});
         });
     }
 }
@@ -66,11 +64,13 @@ ZQR_INLINE void transform_columns(Source source, int stride, Cx<T>* work, int co
         int at = index[g], j = 0;
         X y[P];
         for (; j <= count - X::size; j += X::size, at += X::size * stride, work += X::size * P) {
-            prime_dft<P, sign, Source>(Fetched{[&](int r) ZQR_LAMBDA { return source.gather(at + r * step, stride); }}, y);
+            const auto fetch = [&](int r) ZQR_LAMBDA { return source.gather(at + r * step, stride); };
+            prime_dft<P, sign, Source>(Fetched{fetch}, y);
             store_transforms<P, true>(work, y);
         }
         if (X::size > 1 && j < count) {
-            prime_dft<P, sign, Source>(Fetched{[&](int r) ZQR_LAMBDA { return source.load1(at + r * step); }}, y);
+            const auto fetch = [&](int r) ZQR_LAMBDA { return source.load1(at + r * step); };
+            prime_dft<P, sign, Source>(Fetched{fetch}, y);
             store_transforms<P, false>(work, y);
             work += P;
         }
@@ -90,7 +90,10 @@ void prime_pass(const T* re, const T* im, int stride, Cx<T>* work, int count, in
 
 // ---- Twiddle and closing passes
 
-template <class T> ZQR_INLINE Vector<T> load_aligned(const T* p) { return load((const T*)__builtin_assume_aligned(p, 16)).v; }
+template <class T> ZQR_INLINE Vector<T> load_aligned(const T* p)
+{
+    return load((const T*)__builtin_assume_aligned(p, 16)).v;
+}
 
 // One block of F rows of m numbers; columns are combined a register at a time.
 template <int F, int sign, class Sink, class T>
