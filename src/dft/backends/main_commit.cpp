@@ -69,6 +69,21 @@ bool four_step_pays(const DftNode* d, const DftNode* head, bool wide)
            ((unsigned)d->length > longest(d->length, wide) || word >= 32 || head->workspace == DFTI_AVOID);
 }
 
+template <bool wide> void set_complex_kernels(DftNode* d, bool ordered)
+{
+    const int n = d->length;
+    if (!wide) {
+        if (ordered) set_kernels(d, single_complex, zqr_dft_r7v_xrvos_fwd_32fc, zqr_dft_r7v_xrvos_inv_32fc);
+        else set_kernels(d, single_complex, zqr_dft_r7v_xrvos_fwd_rev_32fc, zqr_dft_r7v_xrvos_inv_rev_32fc);
+    } else if (!ordered) {
+        set_kernels(d, double_complex, zqr_dft_r7v_xrvos_fwd_rev_64fc, zqr_dft_r7v_xrvos_inv_rev_64fc);
+    } else if (n >= 2 && n <= 64) {  // up to twice as fast as a plan
+        set_kernels(d, double_complex, zqr_dft_r7v_zsmallradix_forward[n - 2], zqr_dft_r7v_zsmallradix_inverse[n - 2]);
+    } else {
+        set_kernels(d, double_complex, zqr_dft_r7v_xrvos_fwd_64fc, zqr_dft_r7v_xrvos_inv_64fc);
+    }
+}
+
 template <bool wide> int plan_complex(DftNode* d, DftNode* head)
 {
     constexpr KernelKind kind = wide ? double_complex : single_complex;
@@ -92,22 +107,10 @@ template <bool wide> int plan_complex(DftNode* d, DftNode* head)
         }
     }
 
-    const bool ordered = head->ordering == DFTI_ORDERED;
-    const unsigned n = d->length;
-    if (wide) {
-        if (ordered) set_kernels(d, kind, zqr_dft_r7v_xrvos_fwd_64fc, zqr_dft_r7v_xrvos_inv_64fc);
-        else set_kernels(d, kind, zqr_dft_r7v_xrvos_fwd_rev_64fc, zqr_dft_r7v_xrvos_inv_rev_64fc);
-        // Up to twice as fast as a plan.
-        if (ordered && n >= 2 && n <= 64) {
-            set_kernels(d, kind, zqr_dft_r7v_zsmallradix_forward[n - 2], zqr_dft_r7v_zsmallradix_inverse[n - 2]);
-        }
-    } else {
-        if (ordered) set_kernels(d, kind, zqr_dft_r7v_xrvos_fwd_32fc, zqr_dft_r7v_xrvos_inv_32fc);
-        else set_kernels(d, kind, zqr_dft_r7v_xrvos_fwd_rev_32fc, zqr_dft_r7v_xrvos_inv_rev_32fc);
-        if ((n == 2 || n == 4) && head->in_stride == 1 && head->out_stride == 1) {
-            set_short_kernel<false>(d);
-            return set_short_kernel<true>(d);
-        }
+    set_complex_kernels<wide>(d, head->ordering == DFTI_ORDERED);
+    if (!wide && (d->length == 2 || d->length == 4) && head->in_stride == 1 && head->out_stride == 1) {
+        set_short_kernel<false>(d);
+        return set_short_kernel<true>(d);
     }
     return make_ordered_plan<wide>(d, head);
 }
@@ -124,8 +127,7 @@ constexpr RealPrimitive real_primitives[2][3][2] = {  // [double][packed format]
 template <bool wide> int plan_complex_for_real(DftNode** dimension, DftNode* head)
 {
     DftNode* d = *dimension;
-    if (wide) set_kernels(d, double_complex, zqr_dft_r7v_xrvos_fwd_64fc, zqr_dft_r7v_xrvos_inv_64fc);
-    else set_kernels(d, single_complex, zqr_dft_r7v_xrvos_fwd_32fc, zqr_dft_r7v_xrvos_inv_32fc);
+    set_complex_kernels<wide>(d, true);
     const int status = make_plan<ordered_plan, wide>(d);
     head->work_size = std::max(head->work_size, d->dimension_work_size);
     return status;
