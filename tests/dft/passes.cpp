@@ -81,7 +81,7 @@ TEST(Passes, Lines)
     }
     budget = 100;
     std::vector<Z> x(60, Z(0));
-    const int dist = 1, stride = 20, count = 19, none = 0;
+    const int dist = 1, stride = 20, count = 19, none = -1;
     zqr_dft_r7v_z2_r_dft(x.data(), &dist, &stride, &count, add_one<Z>, &first, &status, nullptr);
     EXPECT_EQ(sum(x), 57);
     EXPECT_EQ(x[19].re + x[39].re + x[59].re, 0);

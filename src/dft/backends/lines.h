@@ -36,18 +36,14 @@ template <class T> struct Lines {
     bool interleaved() const { return abs(dist) < abs(stride); }
 };
 
-// Asks for one of `parts` parts of a block of interleaved lines.
-template <class T> ZQR_INLINE void fetch_part(Lines<T> lines, int part, int parts)
+// Asks for memory that will soon be read.
+ZQR_INLINE void fetch(const void* from, unsigned bytes)
 {
-    for (int i = part * lines.n / parts; i < (part + 1) * lines.n / parts; i++) {
-        const char* at = (const char*)(lines.data + i * lines.stride);
-        __builtin_prefetch(at);
-        __builtin_prefetch(at + 64);
-    }
+    for (unsigned at = 0; at < bytes; at += 64) __builtin_prefetch((const char*)from + at);
 }
 
-// Between rows of a buffer, in bytes: an odd number of cache lines. Rows a power of two apart would share their places in
-// the cache.
+// Between rows of a buffer, in bytes: an odd number of cache lines. Rows a power of two apart would share their places
+// in the cache.
 inline uint64_t line_pitch(uint64_t bytes) { return (bytes + 127) / 128 * 128 + 64; }
 
 // Transforms `count` lines. Those that are not contiguous go through rows of their own, a block at a time, and no line
@@ -56,9 +52,15 @@ inline uint64_t line_pitch(uint64_t bytes) { return (bytes + 127) / 128 * 128 + 
 template <class In, class Out>
 int run_lines(Lines<const In> from, Lines<Out> to, int count, DimensionKernel kernel, DftNode* record, void* work)
 {
+    if (count < 1) return 0;
     int status = 0;
     if (from.stride == 1 && to.stride == 1) {
-        for (int v = 0; v < count && !status; v++) status = kernel((void*)from[v], to[v], record, work);
+        // Lines from memory come while the one before is transformed: a twelfth of the time of large planes.
+        const bool far = count * from.bytes() > 1 << 20;
+        for (int v = 0; v < count && !status; v++) {
+            if (far && v + 1 < count) fetch(from[v + 1], from.bytes());
+            status = kernel((void*)from[v], to[v], record, work);
+        }
         return status;
     }
 
@@ -74,9 +76,10 @@ int run_lines(Lines<const In> from, Lines<Out> to, int count, DimensionKernel ke
         const int m = std::min(block, count - v);
         gather_lines(from.n, m, (In*)rows, pitch / sizeof(In), from[v], from.stride, from.dist);
         for (int r = 0; r < m; r++) {
-            // The next block comes while this one is transformed: up to a tenth of the time of large arrays.
-            if (interleaved && v + block < count)
-                fetch_part<const In>({from[v + block], from.n, from.stride, from.dist}, r, m);
+            // A part of the next block; that is up to a tenth of the time of large arrays.
+            for (int i = r * from.n / m; interleaved && v + block < count && i < (r + 1) * from.n / m; i++) {
+                fetch(from[v + block] + i * from.stride, 128);
+            }
             status |= kernel(rows + r * pitch, rows + r * pitch, record, work);
         }
         if (status) return status;
