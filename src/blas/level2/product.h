@@ -25,6 +25,20 @@ template <class T> struct Packed {
     T* operator()(unsigned j) const { return a + (upper ? j * (j + 1) / 2 : j * (2 * n - j - 1) / 2); }
 };
 
+// Left alone the processor reads several long columns a third slower than memory delivers one, and every column after the
+// first begins late. So each line is asked for some time before its use; the distance is such that what waits stays within
+// the first cache. `next` leads from a column to the one that is taken after it.
+constexpr int long_column = 4096;
+template <class T, bool whole, class A, int n>
+ZQR_INLINE void fetch_ahead(At<T, whole> at, int rows, A* const (&a)[n], int next)
+{
+    constexpr int line = 64 / sizeof(A), distance = 12288 / n / sizeof(A);
+    if (whole && __builtin_expect(rows >= long_column / (int)sizeof(A) && (at.i & (line - Pack<T>::size)) == 0, 0)) {
+        const int i = at.i + distance, later = i < rows ? i : i - rows + next;
+        for (int k = 0; k < n; k++) __builtin_prefetch(a[k] + later);
+    }
+}
+
 // The n elements of y are one number: beta^n grows in as many lanes as a register has.
 template <class T> void scale_repeatedly(int n, T beta, T* y)
 {

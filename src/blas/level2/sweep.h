@@ -95,17 +95,6 @@ template <class T, int n> struct Columns {
     }
 
     template <class At> ZQR_INLINE Pack<T> load(At row, int k) const { return keep(row.load(at[k])); }
-
-    // Left alone the processor reads several long columns a third slower than memory delivers one. So each line is asked
-    // for some time before its use; the distance is such that what waits stays within the first cache.
-    template <class At> ZQR_INLINE void fetch_ahead(At row, int rows) const
-    {
-        constexpr int line = 64 / sizeof(T), distance = 12288 / n / sizeof(T);
-        if (At::whole && __builtin_expect(rows >= 4096 / (int)sizeof(T) && (row.i & (line - Pack<T>::size)) == 0, 0)) {
-            const int i = row.i + distance, later = i < rows ? i : i - rows + next;
-            for (int k = 0; k < n; k++) __builtin_prefetch(at[k] + later);
-        }
-    }
 };
 
 // Columns of real numbers among complex vectors.
@@ -121,7 +110,6 @@ template <class T, int n> struct RealColumns : Columns<T, n> {
         const T next = At::whole && sizeof(T) == 4 ? a[1] : T(0);
         return {load_pair(a[0], next)};
     }
-    template <class At> ZQR_INLINE void fetch_ahead(At, int) const {}
 
 private:
     static ZQR_INLINE Pack<Cx<T>> load_pair(T a, T b)
@@ -154,7 +142,7 @@ ZQR_INLINE void add(int rows, int peel, const A& a, const Pack<T> (&t)[n], Y& y)
 {
     peel = useful_peel<T>(rows, peel);
     sweep<T>(rows, peel, [&](auto at) {
-        a.fetch_ahead(at, rows);
+        fetch_ahead(at, rows, a.at, a.next);
         y.store(at, add_row<orders, n>(at, peel, [&](char c) __attribute__((always_inline)) {
             return c == 'y' ? y.load(at) : a.load(at, c - '0') * t[c - '0'];
         }));
@@ -166,7 +154,7 @@ template <class A, class T, int n>
 ZQR_INLINE void dot(int rows, int peel, const A& a, bool conjugate, const T* x, int incx, Pack<T> (&s)[n])
 {
     sweep<T>(rows, peel, [&](auto at) {
-        a.fetch_ahead(at, rows);
+        fetch_ahead(at, rows, a.at, a.next);
         const Pack<T> xi = load(at, x, incx);
         for (int k = 0; k < n; k++) s[k] += conj(a.load(at, k), conjugate) * xi;
     }, s);
@@ -179,7 +167,7 @@ ZQR_INLINE void add_and_dot(int rows, int peel, const Columns<T, n>& a, const Pa
 {
     peel = useful_peel<T>(rows, peel);
     sweep<T>(rows, peel, [&](auto at) {
-        a.fetch_ahead(at, rows);
+        fetch_ahead(at, rows, a.at, a.next);
         const Pack<T> xi = keep(load(at, x, incx));
         y.store(at, add_row<orders, n>(at, peel, [&](char c) __attribute__((always_inline)) {
             if (c == 'y') return y.load(at);

@@ -1,17 +1,29 @@
-// Rank-1 and rank-2 updates, one column at a time.
+// Rank-1 and rank-2 updates.
 #include "blas/level2/product.h"
 #include <cmath>
 
 namespace zqr {
 namespace {
 
+// Calls step(at) for the rows of columns of which each is `next` after the one before it. Fetching ahead costs short columns
+// too much even as a test.
+template <class T, int n, class Step> ZQR_INLINE void each_row(int rows, T* const (&a)[n], int next, Step step)
+{
+    if (rows < long_column / (int)sizeof(T)) return sweep<T>(rows, 0, step);
+    sweep<T>(rows, 0, [&](auto at) {
+        fetch_ahead(at, rows, a, next);
+        step(at);
+    });
+}
+
 // a += x t for each of some columns with its own t
-template <int columns, class T> void add_column(int rows, T* const* column, const T* x, int incx, const T* factor)
+template <int columns, class T>
+void update_columns(int rows, T* const* column, int next, const T* x, int incx, const T* factor)
 {
     T* a[columns];
     Pack<T> t[columns];
     for (int k = 0; k < columns; k++) a[k] = column[k], t[k] = all(factor[k]);
-    sweep<T>(rows, 0, [&](auto at) {
+    each_row(rows, a, next, [&](auto at) {
         const Pack<T> xi = load(at, x, incx);
         for (int k = 0; k < columns; k++) at.store(a[k], at.load(a[k]) + xi * t[k]);
     });
@@ -19,16 +31,17 @@ template <int columns, class T> void add_column(int rows, T* const* column, cons
 
 // a += x t + y u. Whether the two terms are added to each other first is part of each routine's rounding.
 template <class T>
-void add_columns(int rows, T* a, const T* x, int incx, T t, const T* y, int incy, T u, bool terms_first)
+void update_column(int rows, T* column, int next, const T* x, int incx, T t, const T* y, int incy, T u, bool terms_first)
 {
+    T* const a[] = {column};
     const Pack<T> ts = all(t), us = all(u);
     if (terms_first) {
-        sweep<T>(rows, 0, [&](auto at) {
-            at.store(a, (load(at, x, incx) * ts + load(at, y, incy) * us) + at.load(a));
+        each_row(rows, a, next, [&](auto at) {
+            at.store(a[0], (load(at, x, incx) * ts + load(at, y, incy) * us) + at.load(a[0]));
         });
     } else {
-        sweep<T>(rows, 0, [&](auto at) {
-            at.store(a, (at.load(a) + load(at, x, incx) * ts) + load(at, y, incy) * us);
+        each_row(rows, a, next, [&](auto at) {
+            at.store(a[0], (at.load(a[0]) + load(at, x, incx) * ts) + load(at, y, incy) * us);
         });
     }
 }
@@ -58,9 +71,9 @@ void ger(const int* rows, const int* columns, const T* factor, const T* x, const
         if (t == T(0) && (!is_complex<T> || ix == 1)) continue;
         column[waiting] = a + j * ld;
         factors[waiting++] = t;
-        if (waiting == 4) add_column<4>(m, column, x, ix, factors), waiting = 0;
+        if (waiting == 4) update_columns<4>(m, column, 4 * ld, x, ix, factors), waiting = 0;
     }
-    for (int k = 0; k < waiting; k++) add_column<1>(m, column + k, x, ix, factors + k);
+    for (int k = 0; k < waiting; k++) update_columns<1>(m, column + k, ld, x, ix, factors + k);
 }
 
 // y += alpha x, in extended precision until y is stored.
@@ -110,7 +123,7 @@ void rank_one(const Triangle& part, Real<T> alpha, const T* x, int incx, Column 
         a[d] = diagonal(a[d] + xj * t);
         if (is_complex<T> && incx == 1 && t == T(0)) continue;
         a += from;
-        add_column<1>(part.to(j) - from, &a, x + from * incx, incx, &t);
+        update_columns<1>(part.to(j) - from, &a, column(j + 1) - column(j), x + from * incx, incx, &t);
     }
 }
 
@@ -150,7 +163,8 @@ void rank_two(const Triangle& part, T alpha, const T* x, int incx, const T* y, i
         } else {
             a[d] = diagonal((xj * t + a[d]) + yj * u);
         }
-        add_columns(part.to(j) - from, a + from, x + from * incx, incx, t, y + from * incy, incy, u, terms_first);
+        update_column(part.to(j) - from, a + from, column(j + 1) - column(j), x + from * incx, incx, t, y + from * incy, incy, u,
+            terms_first);
     }
 }
 
