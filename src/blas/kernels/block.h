@@ -26,11 +26,12 @@ template <class Number> __attribute__((noinline)) void stage_doubled(int n, cons
 
 // One with fewer rows of C than the kernel computes.
 template <class S, int columns, bool store, class Number = typename S::Number>
-__attribute__((noinline)) void low_tile(int m, const Number* a, const Number* b, int k, Number* c, int ldc, int wanted)
+__attribute__((noinline)) void low_tile(int m, const Number* a, const Number* b, int column, int step, int k, Number* c,
+                                        int ldc, int wanted)
 {
     constexpr int height = S::rows * S::parts;
     alignas(16) Number sums[columns * height];
-    tile<S, columns, true>(a, b, k, sums, height, columns);
+    tile<S, 1, columns, true>(a, 0, b, column, step, k, sums, height, columns);
     for (int j = 0; j < wanted && j < columns; j++)
         for (int i = 0; i < m * S::parts; i++) {
             Number& to = c[i + j * ldc];
@@ -38,28 +39,28 @@ __attribute__((noinline)) void low_tile(int m, const Number* a, const Number* b,
         }
 }
 
-// Those of m rows and n columns, slice by slice; a panel of A stays in the cache for all slices.
-template <class S, int columns, bool store, class Number = typename S::Number>
-__attribute__((noinline)) void tiles(int m, int n, int k, const Number* a, int lda, const Number* b, int slice,
-                                     Number* c, int ldc)
-{
-    for (; m > 0; m -= S::rows, a += lda, c += S::rows * S::parts)
-        for (int j = 0; j < n; j += columns) {
-            const Number* w = b + j / columns * slice;
-            if (m >= S::rows) tile<S, columns, store>(a, w, k, c + j * ldc, ldc, n - j);
-            else low_tile<S, columns, store>(m, a, w, k, c + j * ldc, ldc, n - j);
-        }
-}
+enum class From { slices, plain, transposed };  // where op(B) comes from: packed slices, or its place
 
-// The same with B in the caller's matrix. For few rows a copy of it takes longer than it saves.
-template <class S, bool store, bool plain, class Number = typename S::Number>
-__attribute__((noinline)) void tiles_in_place(int m, int n, int k, const Number* a, int lda, const Number* b, int ldb,
-                                              Number* c, int ldc)
+// Those of m rows and n columns; a panel of A stays in the cache for all slices.
+template <class S, int columns, bool store, From from, class Number = typename S::Number>
+__attribute__((noinline)) void tiles(int m, int n, int k, const Number* a, int lda, const Number* b, int ldb, Number* c,
+                                     int ldc)
 {
-    const int column = plain ? ldb : 1, step = plain ? 1 : ldb;
-    for (int j = 0; j < n; j += S::columns, b += S::columns * column, c += S::columns * ldc)
-        for (int i = 0; i < m; i += S::rows)
-            tile<S, S::columns, store>(a + i / S::rows * lda, b, column, step, k, c + i, ldc, S::columns);
+    const int column = from == From::plain ? ldb : S::step_size;
+    const int step = from == From::slices ? columns * S::step_size : from == From::plain ? 1 : ldb;
+    constexpr int height = S::rows * S::parts;
+    if constexpr (!S::complex && S::steps == 1) {
+        // Two panels by two columns need fewer loads than one by four.
+        for (; m >= 2 * S::rows; m -= 2 * S::rows, a += 2 * lda, c += 2 * height)
+            for (int j = 0; j < n; j += 2)
+                tile<S, 2, 2, store>(a, lda, b + j * column, column, step, k, c + j * ldc, ldc, n - j);
+    }
+    for (; m > 0; m -= S::rows, a += lda, c += height)
+        for (int j = 0; j < n; j += columns) {
+            const Number* w = b + j / columns * ldb;
+            if (m >= S::rows) tile<S, 1, columns, store>(a, lda, w, column, step, k, c + j * ldc, ldc, n - j);
+            else low_tile<S, columns, store>(m, a, w, column, step, k, c + j * ldc, ldc, n - j);
+        }
 }
 
 // ---- The block
@@ -72,36 +73,38 @@ void multiply(const char* transb, int m, int n, int k, const T* a, int lda, cons
     constexpr int copies = S::form == Form::doubled ? 2 : 1;
     const int padded = (k + S::granule - 1) / S::granule * S::granule;
     const bool plain = packed || op<T>(transb) == Op::plain;
-    int j = 0;
-    if constexpr (S::step_size == 1) {
-        if (!packed && m <= (plain ? 32 : 6)) {
-            const auto run = plain ? tiles_in_place<S, store, true> : tiles_in_place<S, store, false>;
-            run(m, j = n / S::columns * S::columns, k, a, lda, b, ldb, c, ldc);
-        }
-    }
-    for (; j < n; j += S::staged) {
+    for (int j = 0; j < n; j += S::staged) {
         const int left = n - j < S::staged ? n - j : S::staged;
-        // The last slice has half the columns if they are enough.
-        const int rest = left % S::columns, narrow = rest <= S::columns / 2 ? rest : 0, wide = left - narrow;
-
-        const T* w = work;
-        int slice = copies * S::columns * padded;
-        if (!packed) stage_caller<S>(op<T>(transb), k, left, plain ? b + j * ldb : b + j, ldb, work, slice);
-        else if (copies == 1) w = b + j / S::columns * ldb, slice = ldb;
-        else {
-            for (int i = 0; i < left; i += S::columns) {
-                const int width = i < wide ? S::columns : S::columns / 2;
-                stage_doubled(width * padded * S::parts, (const Number*)(b + (j + i) / S::columns * ldb),
-                              (Number*)(work + i / S::columns * slice));
+        const T* w = packed ? b + j / S::columns * ldb : plain ? b + j * ldb : b + j;
+        int slice = ldb;
+        const auto run = [&](auto kernel, int depth, int from, int columns) {
+            kernel(m, columns, depth, (const Number*)a, lda * S::parts, (const Number*)(w + from / S::columns * slice),
+                   slice * S::parts, (Number*)(c + (j + from) * ldc), ldc * S::parts);
+        };
+        if constexpr (S::step_size == 1) {
+            // For few rows a copy of B takes longer than it saves.
+            if (!packed && m <= (plain ? 32 : 6) && left == S::columns) {
+                const auto in_place = plain ? tiles<S, S::columns, store, From::plain> : tiles<S, S::columns, store, From::transposed>;
+                run(in_place, k, 0, left);
+                continue;
             }
         }
-        const auto run = [&](auto columns, int from, int count) {
-            tiles<S, columns.value, store>(m, count, padded, (const Number*)a, lda * S::parts,
-                                           (const Number*)(w + from / S::columns * slice), slice * S::parts,
-                                           (Number*)(c + (j + from) * ldc), ldc * S::parts);
-        };
-        if (wide) run(std::integral_constant<int, S::columns>(), 0, wide);
-        if (narrow) run(std::integral_constant<int, S::columns / 2>(), wide, narrow);
+        // The last slice has half the columns if they are enough.
+        const int rest = left % S::columns, narrow = rest <= S::columns / 2 ? rest : 0, wide = left - narrow;
+        if (!packed || copies == 2) {
+            slice = copies * S::columns * padded;
+            if (!packed) stage_caller<S>(op<T>(transb), k, left, w, ldb, work, slice);
+            else {
+                for (int i = 0; i < left; i += S::columns) {
+                    const int width = i < wide ? S::columns : S::columns / 2;
+                    stage_doubled(width * padded * S::parts, (const Number*)(w + i / S::columns * ldb),
+                                  (Number*)(work + i / S::columns * slice));
+                }
+            }
+            w = work;
+        }
+        if (wide) run(tiles<S, S::columns, store, From::slices>, padded, 0, wide);
+        if (narrow) run(tiles<S, S::columns / 2, store, From::slices>, padded, wide, narrow);
     }
 }
 

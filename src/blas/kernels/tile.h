@@ -74,26 +74,30 @@ template <int n, class F> ZQR_INLINE void each(F f)
     }(std::make_integer_sequence<int, n>());
 }
 
-// C += A B, or C = A B to `store`, for S::rows rows and the first `wanted` of the columns. The numbers of B for one
-// turn stand `column` apart, those for the next turn `step` further.
-template <class S, int columns, bool store, class Number = typename S::Number>
-ZQR_INLINE void tile(const Number* a, const Number* b, int column, int step, int k, Number* c, int ldc, int wanted)
+// C += A B, or C = A B to `store`, for S::rows rows of each panel of A and the first `wanted` of the columns. The
+// numbers of B for one turn stand `column` apart, those for the next turn `step` further.
+template <class S, int panels, int columns, bool store, class Number = typename S::Number>
+ZQR_INLINE void tile(const Number* a, int lda, const Number* b, int column, int step, int k, Number* c, int ldc, int wanted)
 {
     using Vector = typename Pack<Number>::Vector;
-    constexpr int lanes = 16 / sizeof(Number), sums = S::parts * S::steps;
+    constexpr int lanes = 16 / sizeof(Number), vectors = S::parts * S::steps;  // of a panel, in one turn
+    const Number* next = a + (panels == 2 ? lda : lanes);
     Vector x[columns][2] = {};
     each<columns>([&](auto j) { _mm_prefetch((const char*)(c + j * ldc), _MM_HINT_T0); });
 #pragma GCC unroll 4
     for (int turns = k / S::steps; turns > 0; turns--) {
-        const Vector* rows = (const Vector*)a;
-        if constexpr (S::complex) complex_step<columns, !S::second>(x, rows, (const Eight*)b);
-        else each<columns>([&](auto j) __attribute__((always_inline)) {
-            const Number* q = b + j * column;
-            const Vector v = S::steps * sizeof(Number) == 16 ? load(q).v : repeat8<Vector>(q);
-            x[j][0] += v * rows[0];
-            if (sums == 2) x[j][1] += v * rows[1];
-        });
-        a += sums * lanes;
+        if constexpr (S::complex) complex_step<columns, !S::second>(x, (const Vector*)a, (const Eight*)b);
+        else {
+            const Vector p = *(const Vector*)a, q = panels * vectors == 2 ? *(const Vector*)next : p;
+            each<columns>([&](auto j) __attribute__((always_inline)) {
+                const Number* at = b + j * column;
+                const Vector v = S::steps * sizeof(Number) == 16 ? load(at).v : repeat8<Vector>(at);
+                x[j][0] += v * p;
+                if (panels * vectors == 2) x[j][1] += v * q;
+            });
+        }
+        a += vectors * lanes;
+        next += vectors * lanes;
         b += step;
     }
 
@@ -110,18 +114,13 @@ ZQR_INLINE void tile(const Number* a, const Number* b, int column, int step, int
         } else if constexpr (S::complex) {
             finish(0, __builtin_shufflevector(p, q, 0, 2));
             finish(2, __builtin_shufflevector(p, q, 1, 3));
-        } else if constexpr (sums == 1) finish(0, p);
-        else if constexpr (lanes == 4)
+        } else if constexpr (S::steps == 1) {
+            finish(0, p);
+            if (panels == 2) finish(lanes, q);
+        } else if constexpr (lanes == 4)
             finish(0, __builtin_shufflevector(p, q, 0, 2, 4, 6) + __builtin_shufflevector(p, q, 1, 3, 5, 7));
         else finish(0, __builtin_shufflevector(p, q, 0, 2) + __builtin_shufflevector(p, q, 1, 3));
     });
-}
-
-// The same from a packed slice.
-template <class S, int columns, bool store, class Number = typename S::Number>
-ZQR_INLINE void tile(const Number* a, const Number* b, int k, Number* c, int ldc, int wanted)
-{
-    tile<S, columns, store>(a, b, S::step_size, columns * S::step_size, k, c, ldc, wanted);
 }
 
 } // namespace zqr
