@@ -84,8 +84,9 @@ void multiply(const char* transb, int m, int n, int k, const T* a, int lda, cons
         if constexpr (S::step_size == 1) {
             // For few rows a copy of B takes longer than it saves.
             if (!packed && m <= (plain ? 32 : 6) && left == S::columns) {
-                const auto in_place = plain ? tiles<S, S::columns, store, From::plain> : tiles<S, S::columns, store, From::transposed>;
-                run(in_place, k, 0, left);
+                const auto kernel = plain ? tiles<S, S::columns, store, From::plain>
+                                          : tiles<S, S::columns, store, From::transposed>;
+                run(kernel, k, 0, left);
                 continue;
             }
         }

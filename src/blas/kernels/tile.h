@@ -1,7 +1,7 @@
 // The register tile: a few rows by a few columns of C, summed over all steps of the inner dimension.
 //
 // A and B come packed. Products are rounded before they are added, sums start at zero and take their steps in
-// order; C is added last. Four sums fill the registers best, each fed by one load per product.
+// order; C is added last. Four sums are best: six leave too few registers for operands and lose a fifth.
 #pragma once
 
 #include "blas/gemm/pack.h"
@@ -77,7 +77,8 @@ template <int n, class F> ZQR_INLINE void each(F f)
 // C += A B, or C = A B to `store`, for S::rows rows of each panel of A and the first `wanted` of the columns. The
 // numbers of B for one turn stand `column` apart, those for the next turn `step` further.
 template <class S, int panels, int columns, bool store, class Number = typename S::Number>
-ZQR_INLINE void tile(const Number* a, int lda, const Number* b, int column, int step, int k, Number* c, int ldc, int wanted)
+ZQR_INLINE void tile(const Number* a, int lda, const Number* b, int column, int step, int k, Number* c, int ldc,
+                     int wanted)
 {
     using Vector = typename Pack<Number>::Vector;
     constexpr int lanes = 16 / sizeof(Number), vectors = S::parts * S::steps;  // of a panel, in one turn

@@ -1,7 +1,7 @@
 // All kernel sets against plain scalar sums, bit for bit: the order of additions is part of what they promise.
 #include <gtest/gtest.h>
 #include "blas/gemm/desc.h"
-#include "blas/gemm/pack.h"
+#include "blas/kernels/tile.h"
 #include <cmath>
 #include <vector>
 
@@ -21,6 +21,7 @@ template <class T, bool wqe> struct Set;
             {zqr_blas_r7v_##l##gemm##set##_ker0_0, zqr_blas_r7v_##l##gemm##set##_ker0_1},                  \
             {zqr_blas_r7v_##l##gemm##set##_ker0_0_b0, zqr_blas_r7v_##l##gemm##set##_ker0_1_b0}};           \
         static constexpr auto tail = zqr_blas_r7v_##l##gemm##set##_ker0_pst;                               \
+        static const GemmKernelEntry& entry() { return zqr_hvq_##l##_all_gemm_ker[wqe]; }                  \
     };
 #define SETS(l, T) SET(l, T, , false) SET(l, T, _wqe, true)
 ZQR_SDCZ(SETS)
@@ -103,6 +104,18 @@ auto tail_sum(int k, int n, int j, bool packed, bool plain, A a, B b, Start star
 }
 
 // ----
+
+TYPED_TEST(GemmKernels, FitTheirTable)
+{
+    using S = TypeParam;
+    using Kernels = KernelSet<typename S::Element, S::second>;
+    const GemmKernelEntry& entry = S::entry();
+    EXPECT_EQ(entry.tile.m, Kernels::rows);
+    EXPECT_EQ(entry.tile.n, Kernels::columns);
+    EXPECT_EQ(entry.tile.k, Kernels::granule);
+    EXPECT_LE(Kernels::staged * (Kernels::form == Form::doubled ? 2 : 1), entry.tile.n * entry.stage_slices);
+    EXPECT_EQ(entry.kernel, S::dispatcher);
+}
 
 TYPED_TEST(GemmKernels, StatedOrderOfAdditions)
 {
