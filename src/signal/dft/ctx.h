@@ -1,24 +1,9 @@
 // One-dimensional discrete Fourier transforms of any length: the plan, shared by its builders and its drivers.
 #pragma once
 
-#include "common/zqr.h"
-
-#include <cstddef>
-#include <cstdint>
-
-extern "C" void* zqr_serv_allocate(size_t bytes, size_t align);
-extern "C" void zqr_serv_deallocate(void* p);
+#include "signal/common.h"
 
 namespace zqr {
-
-enum PrimitiveStatus {
-    primitive_ok = 0,
-    bad_length = -6,
-    null_pointer = -8,
-    no_memory = -9,
-    bad_flag = -16,
-    wrong_kind = -17
-};
 
 // What a transform reads and writes.
 enum class DftKind {
@@ -97,14 +82,6 @@ template <class T> bool packs_input(const DftCtx<T>& plan)
 {
     const auto& [fact, length, stride, run, direct, twiddles] = plan.factRec[plan.lastFact];
     return plan.factRec[0].fact * plan.factRec[0].lenRest >= DftLimits<T>::packed && fact * length <= DftLimits<T>::depth_first;
-}
-
-template <class P> ZQR_INLINE P* aligned(P* p) { return (P*)(((uintptr_t)p + 63) & ~uintptr_t(63)); }
-constexpr int64_t up64(int64_t bytes) { return (bytes + 63) & ~int64_t(63); }
-
-template <class P> P* allocate(int64_t bytes)
-{
-    return bytes > 0 && bytes <= INT32_MAX ? (P*)zqr_serv_allocate(bytes, 64) : nullptr;
 }
 
 // Handles of kinds that can live in the caller's memory may be given as that memory's unaligned address.

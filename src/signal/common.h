@@ -1,0 +1,60 @@
+// What the entries of the signal-processing layer share: statuses, memory, scaling.
+#pragma once
+
+#include "common/simd.h"
+
+#include <cstddef>
+#include <cstdint>
+
+extern "C" void* zqr_serv_allocate(size_t bytes, size_t align);
+extern "C" void zqr_serv_deallocate(void* p);
+
+namespace zqr {
+
+enum PrimitiveStatus {
+    primitive_ok = 0,
+    bad_length = -6,
+    null_pointer = -8,
+    no_memory = -9,
+    bad_type = -12,
+    bad_order = -15,
+    bad_flag = -16,
+    wrong_kind = -17,
+    bad_method = -228,
+};
+
+template <class P> ZQR_INLINE P* aligned(P* p) { return (P*)(((uintptr_t)p + 63) & ~uintptr_t(63)); }
+constexpr int64_t up64(int64_t bytes) { return (bytes + 63) & ~int64_t(63); }
+
+template <class P> P* allocate(int64_t bytes)
+{
+    return bytes > 0 && bytes <= INT32_MAX ? (P*)zqr_serv_allocate(bytes, 64) : nullptr;
+}
+
+// The caller's work buffer from its next 64-byte boundary, or one that lasts as long as the call.
+template <class T> class WorkBuffer {
+public:
+    WorkBuffer(void* given, int bytes)
+        : own(given || bytes <= 0 ? nullptr : allocate<Cx<T>>(bytes)),
+          start(own ? own : aligned((Cx<T>*)given)),
+          missing(bytes > 0 && !start)
+    {
+    }
+    ~WorkBuffer() { zqr_serv_deallocate(own); }
+    WorkBuffer(const WorkBuffer&) = delete;
+
+private:
+    Cx<T>* const own;
+
+public:
+    Cx<T>* const start;
+    const bool missing;
+};
+
+template <class T> void scale(T* x, int n, T factor)
+{
+    const Pack<T> f = all(factor);
+    sweep<T>(n, 0, [&](auto at) { at.store(x, Pack<T>{at.load(x).v * f.v}); });
+}
+
+} // namespace zqr
