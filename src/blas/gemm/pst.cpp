@@ -77,10 +77,12 @@ template <class TA, class T> struct Product {
         T* c;
     };
 
-    // Multiplies the first steps of a block by some columns of B. `complete`: there are no other steps, and
-    // alpha and beta come last; else beta has been applied to C, and alpha goes to B. Eight steps, which only
-    // double complex numbers take at a time, add up in two halves.
-    template <int steps, int columns, bool complete> ZQR_INLINE void update(Block x, int j) const
+    // How steps add up: one by one to C, to a sum of their own that C receives, or to one that is the whole product,
+    // which alpha and beta are applied to then. Else beta has been applied to C, and alpha goes to B.
+    enum Way { to_c, apart, complete };
+
+    // Multiplies the first steps of a block by some columns of B.
+    template <int steps, int columns, Way way> ZQR_INLINE void update(const Block& x, int j) const
     {
         const Scalars<T> scalars = this->scalars();
         const Conjugation<T> conjugate(opb);
@@ -92,7 +94,7 @@ template <class TA, class T> struct Product {
         for (int i = 0; i < columns; i++)
             for (int q = 0; q < steps; q++) {
                 f[i][q] = conjugate(gather(b + i * to_column + q * to_step, 0));
-                if (!complete) f[i][q] = f[i][q] * scalars.alpha;
+                if (way != complete) f[i][q] = f[i][q] * scalars.alpha;
             }
         T* c = x.c + j * ldc;
         sweep<T>(x.rows, 0, [&](auto at) {
@@ -100,24 +102,34 @@ template <class TA, class T> struct Product {
                 const auto product = [&](int q) __attribute__((always_inline)) {
                     return times<TA>(factors(at, a + q * lda), f[i][q]);
                 };
-                Pack<T> sum = complete ? product(0) + Pack<T>{} : at.load(c + i * ldc) + product(0);
-                for (int q = 1; q < (steps == 8 ? 4 : steps); q++) sum += product(q);
-                if (steps == 8) sum += product(4) + product(5) + product(6) + product(7);
-                if (complete) scalars.finish(at, c + i * ldc, sum);
+                Pack<T> sum = product(0);
+                if (way != apart) sum = (way == to_c ? at.load(c + i * ldc) : Pack<T>{}) + sum;
+                for (int q = 1; q < steps; q++) sum += product(q);
+                if (way == apart) sum += at.load(c + i * ldc);
+                if (way == complete) scalars.finish(at, c + i * ldc, sum);
                 else at.store(c + i * ldc, sum);
             }
         });
     }
 
-    template <int steps, int columns, bool complete> void update_all(Block x, int j) const
+    template <int columns, Way way> void update_all(Block x, int j) const
     {
-        for (; x.steps >= steps; x.steps -= steps, x.l += steps, x.a += steps * x.lda)
-            update<steps, columns, complete>(x, j);
-        if constexpr (steps > 1) update_all<steps == 8 ? 4 : steps - 1, columns, complete>(x, j);
+        const auto take_four = [&] { x.steps -= 4, x.l += 4, x.a += 4 * x.lda; };
+        if constexpr (way == to_c) {
+            // Double complex numbers add up in two halves of eight.
+            if (sizeof(T) == 16 && opa == Op::plain)
+                while (x.steps >= 8) {
+                    update<4, columns, to_c>(x, j), take_four();
+                    update<4, columns, apart>(x, j), take_four();
+                }
+            while (x.steps >= 4) update<4, columns, to_c>(x, j), take_four();
+        }
+        if (x.steps == 3) update<3, columns, way>(x, j);
+        if (x.steps == 2) update<2, columns, way>(x, j);
+        if (x.steps == 1) update<1, columns, way>(x, j);
     }
 
-    // Takes at most so many steps at a time.
-    template <int most, bool complete> void by_rows() const
+    template <Way way> void by_rows() const
     {
         // Few steps: C is what moves, in long runs. Many: a block of A stays near for all columns.
         constexpr int room = 65536 / sizeof(TA), columns = is_complex<T> ? 2 : 4;
@@ -134,8 +146,8 @@ template <class TA, class T> struct Product {
                     x.a = copy, x.lda = x.rows;
                 }
                 int j = 0;
-                for (; j + columns <= n; j += columns) update_all<most, columns, complete>(x, j);
-                for (; j < n; j++) update_all<most, 1, complete>(x, j);
+                for (; j + columns <= n; j += columns) update_all<columns, way>(x, j);
+                for (; j < n; j++) update_all<1, way>(x, j);
             }
     }
 
@@ -259,11 +271,9 @@ template <class TA, class T> struct Product {
         if (opa == Op::plain || (b_conjugated && !a_conjugated)) {
             if (!(beta == 1)) scale(&m, &n, &beta, c, &ldc);
             if (k <= 0) return;
-            constexpr int most = sizeof(T) == 16 ? 8 : 4;
-            if (most == 4 && opa == Op::plain && opb == Op::plain && m < 4 && n > 3) few_rows();
-            else if (opa == Op::plain) by_rows<most, false>();
-            else by_rows<4, false>();
-        } else if (k > 0 && k < 4) by_rows<3, true>();  // too few steps for lanes or groups
+            if (sizeof(T) < 16 && opa == Op::plain && opb == Op::plain && m < 4 && n > 3) few_rows();
+            else by_rows<to_c>();
+        } else if (k > 0 && k < 4) by_rows<complete>();  // too few steps for lanes or groups
         else {
             int i = 0;
             for (; i + 4 <= m; i += 4) row_block<4>(i);
