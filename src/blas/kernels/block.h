@@ -25,18 +25,26 @@ template <class Number> __attribute__((noinline)) void stage_doubled(int n, cons
 // ---- Tiles
 
 // One with fewer rows of C than the kernel computes.
-template <class S, int columns, bool store, class Number = typename S::Number>
-__attribute__((noinline)) void low_tile(int m, const Number* a, const Number* b, int column, int step, int k, Number* c,
-                                        int ldc, int wanted)
+template <class S, int panels, int columns, bool store, class Number = typename S::Number>
+__attribute__((noinline)) void low_tile(int m, const Number* a, int lda, const Number* b, int column, int step, int k,
+                                        Number* c, int ldc, int wanted)
 {
-    constexpr int height = S::rows * S::parts;
+    constexpr int height = panels * S::rows * S::parts;
     alignas(16) Number sums[columns * height];
-    tile<S, 1, columns, true>(a, 0, b, column, step, k, sums, height, columns);
+    tile<S, panels, columns, true>(a, lda, b, column, step, k, sums, height, columns);
     for (int j = 0; j < wanted && j < columns; j++)
         for (int i = 0; i < m * S::parts; i++) {
             Number& to = c[i + j * ldc];
             to = store ? sums[i + j * height] : sums[i + j * height] + to;
         }
+}
+
+template <class S, int panels, int columns, bool store, class Number = typename S::Number>
+ZQR_INLINE void any_tile(int m, const Number* a, int lda, const Number* b, int column, int step, int k, Number* c, int ldc,
+                         int wanted)
+{
+    if (m >= panels * S::rows) tile<S, panels, columns, store>(a, lda, b, column, step, k, c, ldc, wanted);
+    else low_tile<S, panels, columns, store>(m, a, lda, b, column, step, k, c, ldc, wanted);
 }
 
 enum class From { slices, plain, transposed };  // where op(B) comes from: packed slices, or its place
@@ -51,16 +59,13 @@ __attribute__((noinline)) void tiles(int m, int n, int k, const Number* a, int l
     constexpr int height = S::rows * S::parts;
     if constexpr (!S::complex && S::steps == 1) {
         // Two panels by two columns need fewer loads than one by four.
-        for (; m >= 2 * S::rows; m -= 2 * S::rows, a += 2 * lda, c += 2 * height)
+        for (; m > S::rows; m -= 2 * S::rows, a += 2 * lda, c += 2 * height)
             for (int j = 0; j < n; j += 2)
-                tile<S, 2, 2, store>(a, lda, b + j * column, column, step, k, c + j * ldc, ldc, n - j);
+                any_tile<S, 2, 2, store>(m, a, lda, b + j * column, column, step, k, c + j * ldc, ldc, n - j);
     }
     for (; m > 0; m -= S::rows, a += lda, c += height)
-        for (int j = 0; j < n; j += columns) {
-            const Number* w = b + j / columns * ldb;
-            if (m >= S::rows) tile<S, 1, columns, store>(a, lda, w, column, step, k, c + j * ldc, ldc, n - j);
-            else low_tile<S, columns, store>(m, a, w, column, step, k, c + j * ldc, ldc, n - j);
-        }
+        for (int j = 0; j < n; j += columns)
+            any_tile<S, 1, columns, store>(m, a, lda, b + j / columns * ldb, column, step, k, c + j * ldc, ldc, n - j);
 }
 
 // ---- The block
