@@ -1,0 +1,111 @@
+// x := inv(op(A)) x for a triangular band matrix with k diagonals beside the main one.
+#include "blas/level2/band_level1.h"
+
+namespace zqr {
+namespace {
+
+template <bool upper, class T> void solve(int n, int k, bool unit, Full<const T> column, T* x, int inc)
+{
+    int i = 0;
+    if (inc == 1 && k > 0) {
+        // Columns j and j + 1: all rows that both have, then the one that only the second column solved has.
+        for (; i + 1 < n; i += 2) {
+            const int j = upper ? n - 2 - i : i, outer = upper ? j : j + 1, far = upper ? outer - k : outer + k;
+            const int from = upper ? std::max(far + 1, 0) : j + 2, to = upper ? j : std::min(far, n);
+            solve_block<upper ? Orders("y10") : Orders("y01"), upper, 2>(j, from, to, unit, column, x, 1);
+            if (far >= 0 && far < n) x[far] = x[far] - column(outer)[far] * x[outer];
+        }
+    }
+    for (; i < n; i++) {
+        const int j = upper ? n - 1 - i : i, from = upper ? std::max(j - k, 0) : j + 1, to = upper ? j : std::min(j + k + 1, n);
+        solve_block<"y0", upper, 1>(j, from, to, unit, column, x, inc);
+    }
+}
+
+// Elements j and j + 1. The far row, which one of them lacks, has its turn where the walk over the rows meets it.
+template <bool upper, class T> void solve_transposed_pair(int j, int k, const Options& how, Full<const T> column, T* x)
+{
+    constexpr bool singly = sizeof(T) == 4;
+    const int outer = upper ? j : j + 1, far = upper ? j - k : j + 1 + k;
+    const int from = upper ? far + 1 : j + 2, to = upper ? j : far;
+    Pack<T> s[2];
+    load_block(s, x + j, 1);
+    const auto take_far_row = [&] { s[outer - j] -= conj(load1(column(outer) + far), how.conjugate) * load1(x + far); };
+    if (upper) {
+        const int p = is_complex<T> ? peel(x + from) : peel(column(j + 1) + from);
+        dot_rows<1, -1>(j, from, to, p, how.conjugate, column, x, 1, s);
+        take_far_row();
+    } else {
+        take_far_row();
+        dot_rows<-1, -1>(j, from, to, singly ? -1 : 0, how.conjugate, column, x, 1, s);
+    }
+    finish_block<upper>(j, how, s, column, x, 1);
+}
+
+template <bool upper, class T> void solve_transposed(int n, int k, const Options& how, Full<const T> column, T* x, int inc)
+{
+    for (int i = 0; i < n; i++) {
+        const int j = upper ? i : n - 1 - i, from = upper ? std::max(j - k, 0) : j + 1, to = upper ? j : std::min(j + k + 1, n);
+        if (inc != 1) {
+            solve_transposed_block<upper, false, 1>(j, from, to, how, column, x, inc);
+        } else if (i < k || k == 0 || i + 1 == n) {
+            solve_transposed_block<upper, true, 1>(j, from, to, how, column, x, 1);
+        } else {
+            solve_transposed_pair<upper>(upper ? j : j - 1, k, how, column, x);
+            i++;
+        }
+    }
+}
+
+template <class T>
+void tbsv(const char* uplo, const char* trans, const char* diag, const int* order, const int* diagonals, const T* a,
+    const int* lda, T* x, const int* incx)
+{
+    const int n = *order, k = *diagonals, inc = *incx;
+    if (n < 1) return;
+    const Options how(uplo, trans, diag);
+    const Full<const T> column = band(a, *lda, k, how.upper);
+    x = start(x, n, inc);
+    if (how.plain && how.upper) solve<true>(n, k, how.unit, column, x, inc);
+    else if (how.plain) solve<false>(n, k, how.unit, column, x, inc);
+    else if (how.upper) solve_transposed<true>(n, k, how, column, x, inc);
+    else solve_transposed<false>(n, k, how, column, x, inc);
+}
+
+template <class T>
+void tbsv_by_vectors(const char* uplo, const char* trans, const char* diag, const int* order, const int* diagonals,
+    const T* a, const int* lda, T* x, const int* incx)
+{
+    const int n = *order, k = *diagonals, inc = *incx;
+    if (n < 1) return;
+    const Options how(uplo, trans, diag);
+    by_columns(how.upper, how.upper != how.plain, n, k, band(a, *lda, k, how.upper), start(x, n, inc), inc,
+        [&](T& xj, const T& diagonal, int length, const T* beside, T* run) {
+            T t = xj;
+            if (!how.plain) t = t - dot_product(length, how.conjugate, beside, run, inc);
+            if (!how.unit) t = quotient(t, how.conjugate ? conj(diagonal) : diagonal);
+            xj = t;
+            if (how.plain) add_multiple(length, -t, beside, run, inc);
+        });
+}
+
+template <class T>
+void complex_tbsv(const char* uplo, const char* trans, const char* diag, const int* order, const int* diagonals,
+    const T* a, const int* lda, T* x, const int* incx)
+{
+    const int n = *order, k = *diagonals;
+    const bool by_vectors = sizeof(T) == 16 ? n >= 64 && n <= 700 : n >= (is(trans, 'N') ? 500 : 200) && (n < 1500 || k <= 500);
+    (by_vectors ? tbsv_by_vectors<T> : tbsv<T>)(uplo, trans, diag, order, diagonals, a, lda, x, incx);
+}
+
+} // namespace
+
+#define REAL(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbsv, tbsv<T>)
+#define COMPLEX(l, T)                                                \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbsv_f, tbsv<T>)                 \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbsv_vial1, tbsv_by_vectors<T>)  \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbsv, complex_tbsv<T>)
+ZQR_SD(REAL)
+ZQR_CZ(COMPLEX)
+
+} // namespace zqr

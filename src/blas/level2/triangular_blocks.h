@@ -1,0 +1,43 @@
+// Large triangles: small ones along the diagonal, and the strips beside them, which are general matrices.
+#pragma once
+
+#include "blas/level2/triangular.h"
+#include "blas/level3/l3.h"
+
+namespace zqr {
+
+// y := alpha op(A) x + beta y. The last argument is the length of trans.
+template <class T>
+using Gemv = void(const char* trans, const int* m, const int* n, const T* alpha, const T* a, const int* lda, const T* x,
+    const int* incx, const T* beta, T* y, const int* incy, int);
+
+// Part of a vector, given by its first element and passed on by its lowest address.
+template <class T> struct Part {
+    T* first;
+    int inc;
+    T* operator()(int from, int count) const { return first + (inc > 0 ? from : from + count - 1) * inc; }
+};
+
+// Calls diagonal(at, size) for each block of a triangle and adds alpha times its strip. That takes place while x still
+// has, or already has, what the strip needs.
+template <class T, class Diagonal>
+void by_blocks(int size, const Options& how, bool solve, const char* trans, int n, T alpha, const T* a, int lda,
+    Part<const T> source, Part<T> x, Gemv<T>* gemv, Diagonal diagonal)
+{
+    const T one = 1;
+    const bool forward = (how.upper == how.plain) != solve, strip_first = how.plain != solve;
+    blocks(n, size, forward, [&](Block b) {
+        const int from = how.upper ? 0 : b.at + b.size, rows = how.upper ? b.at : n - from;
+        const auto add_strip = [&] {
+            if (rows == 0) return;
+            const T* strip = a + from + b.at * lda;
+            if (how.plain) gemv(trans, &rows, &b.size, &alpha, strip, &lda, source(b.at, b.size), &source.inc, &one, x(from, rows), &x.inc, 1);
+            else gemv(trans, &rows, &b.size, &alpha, strip, &lda, source(from, rows), &source.inc, &one, x(b.at, b.size), &x.inc, 1);
+        };
+        if (strip_first) add_strip();
+        diagonal(b.at, b.size);
+        if (!strip_first) add_strip();
+    });
+}
+
+} // namespace zqr
