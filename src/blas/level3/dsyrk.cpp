@@ -35,19 +35,18 @@ ZQR_INLINE void plain_columns(int j, int n, int k, double alpha, const double* a
     const int first = upper ? 0 : j, rows = upper ? j + columns : n - j, pairs = k & ~1;
     sweep<double>(rows, 0, [&](auto row) {
         const decltype(row) at{row.i + first};
-        Pack<double> sum[columns] = {};
-        const auto add_steps = [&](int from, int end, int step) {
-            Pack<double> s[columns] = {};
-            const double* al = a + from * lda;
-            for (int l = from; l < end; l += step, al += step * lda) {
-                const Pack<double> x = at.load(al);
-                for (int q = 0; q < columns; q++) s[q] += all(al[j + q]) * x;
+        const auto add_steps = [=](Pack<double> (&s)[columns], int l, int end, int step) {
+            const double *x = a + at.i + l * lda, *y = a + j + l * lda;
+            for (const int next = step * lda; l < end; l += step, x += next, y += next) {
+                const Pack<double> rows = decltype(row){0}.load(x);
+                for (int q = 0; q < columns; q++) s[q] += all(y[q]) * rows;
             }
-            for (int q = 0; q < columns; q++) sum[q] += s[q];
         };
-        add_steps(0, pairs, 2);
-        add_steps(1, pairs, 2);
-        if (k & 1) add_steps(pairs, k, 1);
+        Pack<double> sum[columns] = {}, odd[columns] = {};
+        add_steps(sum, 0, pairs, 2);
+        add_steps(odd, 1, pairs, 2);
+        for (int q = 0; q < columns; q++) sum[q] += odd[q];
+        if (k & 1) add_steps(sum, pairs, k, 1);
         for (int q = 0; q < columns; q++) add<upper>(at, j + q, sum[q], alpha, c + (j + q) * ldc);
     });
 }

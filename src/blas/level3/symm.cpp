@@ -1,26 +1,35 @@
 // Products with a symmetric or Hermitian matrix A, of which one triangle is stored. Squares on its diagonal are filled
 // up in work memory; what lies beside them goes to the matrix product as it is stored, or transposed.
 #include "blas/level3/factors.h"
+#include "common/simd.h"
 
 namespace zqr {
 namespace {
 
-// W = value(A) for a square on the diagonal, both triangles from the stored one.
-template <bool hermitian, class T, class Value>
-void fill_up(bool upper, int n, const T* a, int lda, T* w, Value value)
+// Fills W from the stored triangle of a square on the diagonal: copy(from, to, mirror) for each element. It goes a few
+// columns at a time, so that the mirrored numbers fill whole cache lines.
+template <class T, class Copy> void fill_up(bool upper, int n, const T* a, int lda, T* w, Copy copy)
 {
-    for (int j = 0; j < n; j++) {
-        for (int i = upper ? 0 : j; i < (upper ? j + 1 : n); i++) {
-            const T t = value(a[i + j * lda]);
-            w[i + j * n] = t;
-            w[j + i * n] = hermitian ? conj(t) : t;
-        }
-        if constexpr (hermitian) w[j + j * n].im = 0;
-    }
+    blocks(n, 8, true, [&](Block column) {
+        const int first = column.at, end = column.rest;
+        for (int i = upper ? 0 : first; i < (upper ? end : n); i++)
+            for (int j = upper ? std::max(first, i) : first; j < (upper ? end : std::min(end, i + 1)); j++)
+                copy(a + i + j * lda, w + i + j * n, w + j + i * n);
+    });
 }
-template <bool upper, class T> void scaled_square(const int* n, const T* a, const int* lda, T* w, const T* alpha)
+template <bool upper, class T> void fill_symmetric(const int* n, const T* a, const int* lda, T* w, const T* alpha)
 {
-    fill_up<false>(upper, *n, a, *lda, w, [=, f = *alpha](T t) { return f * t; });
+    fill_up(upper, *n, a, *lda, w, [f = all(*alpha)](const T* from, T* to, T* mirror) {
+        const Pack<T> t = load1(from) * f;
+        store1(to, t), store1(mirror, t);
+    });
+}
+template <class T> void fill_hermitian(bool upper, int n, const T* a, int lda, T* w)
+{
+    fill_up(upper, n, a, lda, w, [](const T* from, T* to, T* mirror) {
+        *to = *from;
+        *mirror = to == mirror ? T(from->re) : conj(*from);
+    });
 }
 
 template <class T> void scale(const int* m, const int* n, const T* beta, T* c, const int* ldc)
@@ -56,8 +65,8 @@ void multiply(const char* side, const char* uplo, const int* m, const int* n, co
         const Range now = {j.at, j.size};
         add(now, {0, j.at}, *alpha, nullptr);
         const T* square = a + j.at + j.at * *lda;
-        if constexpr (hermitian) fill_up<true>(upper, j.size, square, *lda, work, [](T t) { return t; });
-        else (upper ? scaled_square<true, T> : scaled_square<false, T>)(&j.size, square, lda, work, alpha);
+        if constexpr (hermitian) fill_hermitian(upper, j.size, square, *lda, work);
+        else (upper ? fill_symmetric<true, T> : fill_symmetric<false, T>)(&j.size, square, lda, work, alpha);
         add(now, now, hermitian ? *alpha : one, work);
         add(now, {j.rest, j.left}, *alpha, nullptr);
     });
@@ -88,8 +97,8 @@ using Routine = void(const char* side, const char* uplo, const int* m, const int
 #define SYMM(l, T)                                                     \
     DRIVER(l, T, symm, false, pst, 'S', 'Y', 'M', 'M')                 \
     ZQR_EXPORT_AS(zqr_blas_r7v_x##l##symm_recursive, multiply<T, false>) \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_copyau, scaled_square<true, T>) \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_copyal, scaled_square<false, T>) \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_copyau, fill_symmetric<true, T>) \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_copyal, fill_symmetric<false, T>) \
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_scal, scale<T>)
 #define HEMM(l, T) DRIVER(l, T, hemm, true, nobufs, 'H', 'E', 'M', 'M')
 ZQR_SDCZ(SYMM)

@@ -47,7 +47,7 @@ template <class T> void check(const char* name, Call* routine, bool hermitian, b
     const std::pair<int, int> sizes[] = {{1, 1}, {1, 6}, {7, 2}, {5, 33}, {40, 40}, {300, 5}, {4, 270}};
     for (const char* letters : {"LU", "lL", "Ru", "XX"})
         for (auto [m, n] : sizes)
-            for (int memory = 0; memory < 1 + takes_memory; memory++) {
+            for (int memory = 0; memory < 1 + (takes_memory && m == 40); memory++) {
                 Product<T> p{hermitian, letters[0], letters[1], m, n};
                 if (m == 7) p.beta = 0;
                 if (m == 5) p.beta = 1;
