@@ -1,4 +1,4 @@
-// What the products on triangles and with symmetric matrices add to l3.h.
+// What updates of a triangle are made of.
 #pragma once
 
 #include "blas/level3/l3.h"
