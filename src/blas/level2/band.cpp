@@ -5,7 +5,8 @@
 namespace zqr {
 namespace {
 
-template <bool upper, bool unit> constexpr Recipe single = {1, unit ? on_y : none, "y0", {upper ? "y0s" : "y0", "", "", ""}};
+template <bool upper, bool unit>
+constexpr Recipe single = {1, unit ? on_y : none, "y0", {upper ? "y0s" : "y0", "", "", ""}};
 
 // Columns j and j + 1. Below the first k columns, or above the last, each has one row that the other lacks.
 template <bool upper, class T>
@@ -82,7 +83,7 @@ void sbmv(const char* uplo, const int* order, const int* diagonals, const T* fac
     x = start(x, n, ix);
     y = start(y, n, iy);
     scale(n, *beta, y, iy);
-    if (alpha == T(0)) return;
+    if (alpha == 0) return;
     if (is(uplo, 'U')) add_columns<true>(n, k, alpha, Full<const T>{a + k, *lda - 1}, x, ix, y, iy);
     else add_columns<false>(n, k, alpha, Full<const T>{a, *lda - 1}, x, ix, y, iy);
 }

@@ -94,7 +94,7 @@ void gbmv(const char* trans, const int* rows, const int* columns, const int* bel
     x = start(x, plain ? n : m, ix);
     y = start(y, plain ? m : n, iy);
     scale(plain ? m : n, *beta, y, iy);
-    if (alpha == T(0)) return;
+    if (alpha == 0) return;
     const Band<T> band = {{a + *above, *lda - 1}, m, n, *below, *above};
     if (plain) add_product(band, alpha, x, ix, y, iy);
     else add_dots(band, alpha, is_complex<T> && !is(trans, 'T'), x, ix, y, iy);

@@ -23,12 +23,13 @@ template <class T> struct Products {
         y2 = start(y2, n, incy2);
         scale(m, beta, y1, incy1);
         scale(n, beta, y2, incy2);
-        return !(alpha == T(0));
+        return !(alpha == 0);
     }
 
     void add()
     {
-        if (incx1 == 1 && incx2 == 1 && incy1 == 1 && incy2 == 1) add_blocks<left_to_right, 4, 2, 1>(Rows<T>{y1, 1}, 1, false);
+        const bool unit = incx1 == 1 && incx2 == 1 && incy1 == 1 && incy2 == 1;
+        if (unit) add_blocks<left_to_right, 4, 2, 1>(Rows<T>{y1, 1}, 1, false);
         else if (incy1 != 0) add_blocks<"y10", 2, 1>(Rows<T>{y1, incy1}, incx2, true);
         else store1(y1, add_blocks<left_to_right, 2, 1>(Total<T>{load1(y1)}, incx2, false).sum);
     }

@@ -1,4 +1,3 @@
-#include "blas/level2/product.h"
 #include "blas/level2/sweep.h"
 
 namespace zqr {
@@ -32,16 +31,19 @@ template <class T> void add_product(int m, int n, T alpha, const T* a, int lda, 
         add_columns<left_to_right, 4, 2, 1>(m, n, alpha, a, lda, x, incx, Rows<T>{y, 1});
     } else if (incy != 0) {
         add_columns<left_to_right, 4, 2, 1>(m, n, alpha, a, lda, x, incx, Rows<T>{y, incy});
-    } else if constexpr (is_complex<T>) {
-        store1(y, add_columns<z ? Orders("01y") : left_to_right, 2, 1>(m, n, alpha, a, lda, x, incx, Total<T>{load1(y)}).sum);
     } else {
-        store1(y, add_columns<left_to_right, 4, 1>(m, n, alpha, a, lda, x, incx, Total<T>{load1(y)}).sum);
+        Total<T> total = {load1(y)};
+        constexpr Orders orders = z ? Orders("01y") : left_to_right;
+        if constexpr (is_complex<T>) total = add_columns<orders, 2, 1>(m, n, alpha, a, lda, x, incx, total);
+        else total = add_columns<orders, 4, 1>(m, n, alpha, a, lda, x, incx, total);
+        store1(y, total.sum);
     }
 }
 
 // y += alpha A^T x, or A^H x. A sum starts with its first term and meets alpha only at its end.
 template <bool contiguous, class T>
-ZQR_INLINE void add_dots(int m, int n, T alpha, const T* a, int lda, bool conjugate, const T* x, int incx, T* y, int incy)
+ZQR_INLINE void add_dots(int m, int n, T alpha, const T* a, int lda, bool conjugate, const T* x, int incx, T* y,
+    int incy)
 {
     const auto add_block = [&](auto width, int j) {
         const Columns<T, width> top(Full<const T>{a, lda}, j), rest(Full<const T>{a, lda}, j, 1);
@@ -68,7 +70,7 @@ void gemv(const char* trans, const int* rows, const int* columns, const T* facto
     x = start(x, plain ? n : m, ix);
     y = start(y, plain ? m : n, iy);
     scale(plain ? m : n, *beta, y, iy);
-    if (alpha == T(0)) return;
+    if (alpha == 0) return;
     const bool conjugate = is_complex<T> && !is(trans, 'T');
     if (plain) add_product(m, n, alpha, a, *lda, x, ix, y, iy);
     else if (ix == 1 && iy == 1) add_dots<true>(m, n, alpha, a, *lda, conjugate, x, 1, y, 1);
@@ -109,7 +111,8 @@ void add_dots_z(const char*, const int* m, const int* n, const Z* factor, const 
             for (int k = 0; k < width; k++) re[k] += term(i, k, real), im[k] += term(i, k, imaginary);
         }
         for (int k = 0; k < width; k++) {
-            const Z r = re[k].first(), i = im[k].first(), s = conjugate ? Z(r.re + i.im, r.im - i.re) : Z(r.re - i.im, r.im + i.re);
+            const Z r = re[k].first(), i = im[k].first();
+            const Z s = conjugate ? Z(r.re + i.im, r.im - i.re) : Z(r.re - i.im, r.im + i.re);
             y[(j + k) * iy] = s * alpha + y[(j + k) * iy];
         }
     });

@@ -19,7 +19,7 @@ template <class T> void copyx(const int* n, const Cx<T>* x, const int* inc, T* r
     const int count = *n, incx = *inc;
     const Cx<T> alpha = *factor;
     x = start(x, count, incx);
-    const bool plain = alpha == Cx<T>(1);
+    const bool plain = alpha == 1;
     for (int k = 0; k < count; k++) {
         const Cx<T> t = plain ? x[k * incx] : alpha * x[k * incx];
         re[k] = t.re, im[k] = t.im;
@@ -38,6 +38,22 @@ template <class T> void join_parts(const int* n, Cx<T>* y, const int* inc, const
 }
 
 // ---- One pass over A
+
+// Columns of real numbers among complex vectors: both parts are multiplied by the same number.
+template <class T, int n> struct RealColumns : Columns<T, n> {
+    using Vector = typename Pack<Cx<T>>::Vector;
+    struct Both { Vector a; };
+    friend ZQR_INLINE Pack<Cx<T>> operator*(Both left, Pack<Cx<T>> b) { return {left.a * b.v}; }
+    friend ZQR_INLINE Both conj(Both a, bool) { return a; }
+
+    using Columns<T, n>::Columns;
+    template <class At> ZQR_INLINE Both load(At row, int k) const
+    {
+        const T* a = this->at[k] + row.i;
+        if constexpr (sizeof(T) == 8) return {Vector{a[0], a[0]}};
+        else return {Vector{a[0], a[0], a[At::whole], a[At::whole]}};
+    }
+};
 
 template <Orders orders, int... widths, class T, class Y>
 ZQR_INLINE Y add_columns(int m, int n, Cx<T> alpha, Full<const T> a, const Cx<T>* x, int incx, int peel, Y y)
@@ -91,7 +107,7 @@ void multiply_parts(const char* trans, const int* m, const int* n, const Cx<T>* 
     const bool plain = is(trans, 'N');
     const int lenx = plain ? *n : *m, leny = plain ? *m : *n;
     scale(leny, *beta, start(y, leny, *incy), *incy);
-    if (*alpha == Cx<T>(0)) return;
+    if (*alpha == 0) return;
 
     const char* const name = sizeof(T) == 8 ? "DZGEMV" : "SCGEMV";
     const auto parts = [&](int length) {

@@ -25,9 +25,9 @@ template <class T> struct Packed {
     T* operator()(unsigned j) const { return a + (upper ? j * (j + 1) / 2 : j * (2 * n - j - 1) / 2); }
 };
 
-// Left alone the processor reads several long columns a third slower than memory delivers one, and every column after the
-// first begins late. So each line is asked for some time before its use; the distance is such that what waits stays within
-// the first cache. `next` leads from a column to the one that is taken after it.
+// Left alone the processor reads several long columns a third slower than memory delivers one, and each begins late. So
+// every line is asked for some time before its use; the distance is such that what waits stays within the first cache.
+// `next` leads from a column to the one that is taken after it.
 constexpr int long_column = 4096;
 template <class T, bool whole, class A, int n>
 ZQR_INLINE void fetch_ahead(At<T, whole> at, int rows, A* const (&a)[n], int next)
@@ -60,8 +60,8 @@ template <class T> void scale_repeatedly(int n, T beta, T* y)
 // y := beta y, where a beta of 0 clears y without reading it. y is at its first element.
 template <class T> ZQR_INLINE void scale(int n, T beta, T* y, int inc)
 {
-    if (beta == T(1)) return;
-    if (beta == T(0)) {
+    if (beta == 1) return;
+    if (beta == 0) {
         if (inc == 1) memset((void*)y, 0, n * sizeof(T));
         else for (int i = 0; i < n; i++) y[i * inc] = T(0);
     } else if (inc == 0) {

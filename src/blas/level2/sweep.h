@@ -97,28 +97,6 @@ template <class T, int n> struct Columns {
     template <class At> ZQR_INLINE Pack<T> load(At row, int k) const { return keep(row.load(at[k])); }
 };
 
-// Columns of real numbers among complex vectors.
-template <class T, int n> struct RealColumns : Columns<T, n> {
-    struct Both { Pack<Cx<T>> a; };
-    friend ZQR_INLINE Pack<Cx<T>> operator*(Both left, Pack<Cx<T>> b) { return {left.a.v * b.v}; }
-    friend ZQR_INLINE Both conj(Both a, bool) { return a; }
-
-    using Columns<T, n>::Columns;
-    template <class At> ZQR_INLINE Both load(At row, int k) const
-    {
-        const T* a = this->at[k] + row.i;
-        const T next = At::whole && sizeof(T) == 4 ? a[1] : T(0);
-        return {load_pair(a[0], next)};
-    }
-
-private:
-    static ZQR_INLINE Pack<Cx<T>> load_pair(T a, T b)
-    {
-        if constexpr (sizeof(T) == 4) return {typename Pack<Cx<T>>::Vector{a, a, b, b}};
-        else return {typename Pack<Cx<T>>::Vector{a, a}};
-    }
-};
-
 // Whether there are whole registers after the peeled rows; without them no row counts as peeled.
 template <class T> ZQR_INLINE int useful_peel(int rows, int peel) { return rows - peel < Pack<T>::size ? -1 : peel; }
 

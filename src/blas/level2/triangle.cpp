@@ -55,7 +55,7 @@ ZQR_INLINE void multiply(bool upper, int n, T alpha, Column column, const T* x, 
     x = start(x, n, incx);
     y = start(y, n, incy);
     scale(n, beta, y, incy);
-    if (alpha == T(0)) return;
+    if (alpha == 0) return;
     const bool unit = incx == 1 && incy == 1;
     if (unit && upper) add_columns<recipe(true, true), true>(0, n, n, alpha, column, x, 1, y, 1);
     else if (unit) add_columns<recipe(false, true), false>(0, n, n, alpha, column, x, 1, y, 1);

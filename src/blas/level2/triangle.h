@@ -16,7 +16,8 @@ struct Recipe {
     Guide guide;
     Orders rows;      // outside the block
     Order block[4];   // the rows of the block itself; 's' is the row's mirrored sum
-    Order sums[4] = {"", "", "", ""};  // joins the block's mirrored terms with what the other rows gave, or else they come first
+    // How the block's mirrored terms join the sums of the other rows. Without an order they come first.
+    Order sums[4] = {"", "", "", ""};
 };
 
 // The diagonal of a Hermitian matrix is real, whatever its imaginary parts hold.

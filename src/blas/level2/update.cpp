@@ -5,8 +5,8 @@
 namespace zqr {
 namespace {
 
-// Calls step(at) for the rows of columns of which each is `next` after the one before it. Fetching ahead costs short columns
-// too much even as a test.
+// Calls step(at) for the rows of some columns; the next ones lie `next` after them. Short columns have their own loop:
+// there even the question whether to fetch costs much.
 template <class T, int n, class Step> ZQR_INLINE void each_row(int rows, T* const (&a)[n], int next, Step step)
 {
     if (rows < long_column / (int)sizeof(T)) return sweep<T>(rows, 0, step);
@@ -31,7 +31,8 @@ void update_columns(int rows, T* const* column, int next, const T* x, int incx, 
 
 // a += x t + y u. Whether the two terms are added to each other first is part of each routine's rounding.
 template <class T>
-void update_column(int rows, T* column, int next, const T* x, int incx, T t, const T* y, int incy, T u, bool terms_first)
+void update_column(int rows, T* column, int next, const T* x, int incx, T t, const T* y, int incy, T u,
+    bool terms_first)
 {
     T* const a[] = {column};
     const Pack<T> ts = all(t), us = all(u);
@@ -56,7 +57,7 @@ void ger(const int* rows, const int* columns, const T* factor, const T* x, const
     const int m = *rows, n = *columns, ix = *incx, iy = *incy, ld = *lda;
     if (m < 1 || n < 1) return;
     const T alpha = *factor;
-    if (alpha == T(0)) return;
+    if (alpha == 0) return;
     x = start(x, m, ix);
     y = start(y, n, iy);
     // Four columns share a pass, whichever take part.
@@ -65,10 +66,10 @@ void ger(const int* rows, const int* columns, const T* factor, const T* x, const
     int waiting = 0;
     for (int j = 0; j < n; j++) {
         const T yj = y[j * iy];
-        if (yj == T(0)) continue;
+        if (yj == 0) continue;
         const T t = alpha * (conjugate ? conj(yj) : yj);
         // Only a factor that underflows in the strided complex update lets an infinite x through.
-        if (t == T(0) && (!is_complex<T> || ix == 1)) continue;
+        if (t == 0 && (!is_complex<T> || ix == 1)) continue;
         column[waiting] = a + j * ld;
         factors[waiting++] = t;
         if (waiting == 4) update_columns<4>(m, column, 4 * ld, x, ix, factors), waiting = 0;
@@ -115,23 +116,16 @@ void rank_one(const Triangle& part, Real<T> alpha, const T* x, int incx, Column 
         const int d = part.diagonal(j), from = part.from(j);
         T* a = column(j);
         const T xj = x[d * incx];
-        if (xj == T(0)) {
+        if (xj == 0) {
             a[d] = diagonal(a[d]);
             continue;
         }
         const T t = times(alpha, conj(xj));
         a[d] = diagonal(a[d] + xj * t);
-        if (is_complex<T> && incx == 1 && t == T(0)) continue;
+        if (is_complex<T> && incx == 1 && t == 0) continue;
         a += from;
         update_columns<1>(part.to(j) - from, &a, column(j + 1) - column(j), x + from * incx, incx, &t);
     }
-}
-
-// 2 x y alpha, or where that leaves the range of normal numbers on its way, the sum of its halves.
-template <class T> ZQR_INLINE T add_diagonal(T a, T x, T y, T alpha)
-{
-    const T xy = 2 * x * y;
-    return std::isnormal(xy) ? xy * alpha + a : (x * (alpha * y) + a) + y * (alpha * x);
 }
 
 // A += alpha x y^H + conj(alpha) y x^H. With `in_pairs` the columns' roundings are those of an update that takes two
@@ -144,7 +138,7 @@ void rank_two(const Triangle& part, T alpha, const T* x, int incx, const T* y, i
     const bool unit = incx == 1 && incy == 1;
     const auto active = [&](int j) {
         const int d = part.diagonal(j);
-        return !(x[d * incx] == T(0) && y[d * incy] == T(0));
+        return !(x[d * incx] == 0 && y[d * incy] == 0);
     };
     for (int j = 0; j < part.n; j++) {
         const int d = part.diagonal(j), from = part.from(j);
@@ -156,15 +150,16 @@ void rank_two(const Triangle& part, T alpha, const T* x, int incx, const T* y, i
         const T xj = x[d * incx], yj = y[d * incy], t = alpha * conj(yj), u = conj(alpha * xj);
         const bool last = (j | 1) == part.n, paired = in_pairs && unit && !last && active(j ^ 1);
         const bool terms_first = !unit || paired, left_out = paired && part.upper == (j % 2 == 1);
-        if (in_pairs && unit && last && !part.upper) {
-            if constexpr (!is_complex<T>) a[d] = add_diagonal(a[d], xj, yj, alpha);
-        } else if (!is_complex<T> && terms_first && !left_out) {
-            a[d] = (xj * t + yj * u) + a[d];
-        } else {
-            a[d] = diagonal((xj * t + a[d]) + yj * u);
+        const bool sum_first = !is_complex<T> && terms_first && !left_out;
+        T own = sum_first ? (xj * t + yj * u) + a[d] : (xj * t + a[d]) + yj * u;
+        if constexpr (!is_complex<T>) {
+            // The last lower column takes both terms at once, unless their product leaves the range on its way.
+            const T twice = 2 * xj * yj;
+            if (in_pairs && unit && last && !part.upper && std::isnormal(twice)) own = twice * alpha + a[d];
         }
-        update_column(part.to(j) - from, a + from, column(j + 1) - column(j), x + from * incx, incx, t, y + from * incy, incy, u,
-            terms_first);
+        a[d] = diagonal(own);
+        update_column(part.to(j) - from, a + from, column(j + 1) - column(j), x + from * incx, incx, t,
+            y + from * incy, incy, u, terms_first);
     }
 }
 
@@ -194,7 +189,7 @@ template <class T>
 void syr2_piece(const char* uplo, const int* n, const T* alpha, const T* x, const int* incx, const T* y,
     const int* incy, T* a, const int* lda, const int* outside)
 {
-    if (*n < 1 || *alpha == T(0)) return;
+    if (*n < 1 || *alpha == 0) return;
     rank_two<T>({is(uplo, 'U'), *n, *outside}, *alpha, x, *incx, y, *incy, Full<T>{a, *lda}, !is_complex<T>);
 }
 template <class T>
@@ -205,9 +200,10 @@ void syr2(const char* uplo, const int* n, const T* alpha, const T* x, const int*
     syr2_piece(uplo, n, alpha, x, incx, y, incy, a, lda, &none);
 }
 template <class T>
-void spr2(const char* uplo, const int* n, const T* alpha, const T* x, const int* incx, const T* y, const int* incy, T* a)
+void spr2(const char* uplo, const int* n, const T* alpha, const T* x, const int* incx, const T* y, const int* incy,
+    T* a)
 {
-    if (*n < 1 || *alpha == T(0)) return;
+    if (*n < 1 || *alpha == 0) return;
     const bool upper = is(uplo, 'U');
     rank_two<T>({upper, *n, 0}, *alpha, x, *incx, y, *incy, Packed<T>{a, (unsigned)*n, upper}, false);
 }
