@@ -41,7 +41,8 @@ BENCH(level2)
         ENTRY(xdsyr2, two_sided_update, 'd', "U"), ENTRY(zher2, two_sided_update, 'z', "U"),
     };
     constexpr int memory = 64 << 20, one = 1;
-    auto a = bench::numbers<double>(memory / 8), x = bench::numbers<double>(1 << 14), y = bench::numbers<double>(1 << 14);
+    const auto a = bench::numbers<double>(memory / 8);
+    const auto x = bench::numbers<double>(1 << 14), y = bench::numbers<double>(1 << 14);
     static const double unit[2] = {1, 0}, tiny[2] = {1e-30, 0};
     static const float single_unit[2] = {1, 0}, single_tiny[2] = {1e-30f, 0};
 

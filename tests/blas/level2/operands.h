@@ -14,7 +14,8 @@
 using namespace zqr;
 
 // Every argument travels by address, so that one prototype serves all routines.
-#define DECLARE(name) extern "C" void name(const void*, ...);
+using Routine = void (*)(const void*, ...);
+#define DECLARE(name) extern "C" void zqr_blas_r7v_##name(const void*, ...);
 
 using Wide = Cx<long double>;
 template <class T> Wide wide(T a) { return a; }

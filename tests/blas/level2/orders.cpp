@@ -4,12 +4,9 @@
 #include <functional>
 #include <string>
 
-#define GENERAL(l, T) DECLARE(zqr_blas_r7v_x##l##gemv)
-#define REAL(l, T) DECLARE(zqr_blas_r7v_x##l##symv) DECLARE(zqr_blas_r7v_##l##spmv)
-#define COMPLEX(l, T) DECLARE(zqr_blas_r7v_##l##hemv) DECLARE(zqr_blas_r7v_##l##hpmv)
-ZQR_SDCZ(GENERAL)
-ZQR_SD(REAL)
-ZQR_CZ(COMPLEX)
+DECLARE(xsgemv) DECLARE(xdgemv) DECLARE(xcgemv) DECLARE(xzgemv)
+DECLARE(xssymv) DECLARE(xdsymv) DECLARE(chemv) DECLARE(zhemv)
+DECLARE(sspmv) DECLARE(dspmv) DECLARE(chpmv) DECLARE(zhpmv)
 
 namespace {
 
@@ -56,9 +53,6 @@ template <class T> T in_order(const std::string& order, int columns, std::functi
 
 template <class T> constexpr char letter = is_complex<T> ? sizeof(T) == 8 ? 'c' : 'z' : sizeof(T) == 4 ? 's' : 'd';
 
-template <class T> T product(T a, T b) { return a * b; }
-template <class T> T same(T t) { return t; }
-
 // ---- General matrices
 
 template <class T> void model_gemv(char op, Matrix<T>& a, T alpha, Vector<T>& x, Vector<T>& y)
@@ -82,7 +76,10 @@ template <class T> void model_gemv(char op, Matrix<T>& a, T alpha, Vector<T>& x,
                 if (unit && i < rows.peeled && l == 'd') order = "y0123+4567";
                 if (unit && i < rows.peeled && l == 'c') order = "y01+23";
                 if (unit && l == 'z') order = "y01+23";
-                y[i] = in_order<T>(order, width, [&](char c) { return c == 'y' ? y[i] : *at(j + c - '0', i) * (x[j + c - '0'] * alpha); });
+                y[i] = in_order<T>(order, width, [&](char c) {
+                    const int k = j + c - '0';
+                    return c == 'y' ? y[i] : *at(k, i) * (x[k] * alpha);
+                });
             }
         } else {
             for (int k = 0; k < width; k++) {
@@ -130,7 +127,8 @@ Steps steps(char type, bool packed, bool upper, bool unit)
         return {2, -1, "10y", "1y0", "10y", {"0y", "10y"}, {}};
     }
     if (type == 'c') {
-        Steps s = {4, unit ? -1 : -2, "y0123", "y0123", "y0123", {"y0s123", "y123s", "y23s", "y3s"}, {"s", "s0", "1s0", "12s0"}};
+        Steps s = {4, unit ? -1 : -2, "y0123", "y0123", "y0123", {"y0s123", "y123s", "y23s", "y3s"},
+            {"s", "s0", "1s0", "12s0"}};
         if (unit) {
             s.peeled = s.single = "0123y";
             s.whole = "0y123";
@@ -142,7 +140,8 @@ Steps steps(char type, bool packed, bool upper, bool unit)
         return s;
     }
     if (!upper && !unit) return {2, -2, "y10", "y10", "y10", {"y0", "y10"}, {}};
-    Steps s = {4, -2, "y1023", "y1023", "y1023", {unit ? "y123s0" : "ys0123", "y1s23", "y23s", "y3s"}, {"s", "s0", "1s0", "12s0"}};
+    Steps s = {4, -2, "y1023", "y1023", "y1023", {unit ? "y123s0" : "ys0123", "y1s23", "y23s", "y3s"},
+        {"s", "s0", "1s0", "12s0"}};
     if (unit) s.sums = {"s", "0s", "10s", "120s"};
     if (!upper) s.block = {"y0", "y10", "y102", "y1023"};
     return s;
@@ -170,17 +169,21 @@ template <class T> void model_symv(Matrix<T>& a, T alpha, Vector<T>& x, Vector<T
                 for (int r = begin; r < end; r++) s[k] = r == begin ? mirrored(r, k) : s[k] + mirrored(r, k);
             }
             s[k] = sum<T>(rows, guide, s[k], [&](int i) { return conj(*at(from + i, j + k)) * x[from + i]; });
-            if (later) s[k] = in_order<T>(how.sums[k], 4, [&](char c) { return c == 's' ? s[k] : mirrored(c - '0', k); });
+            if (!later) continue;
+            s[k] = in_order<T>(how.sums[k], 4, [&](char c) { return c == 's' ? s[k] : mirrored(c - '0', k); });
         }
         const auto add = [&](int i, const std::string& order) {
             y[i] = in_order<T>(order, width, [&](char c) {
                 const int k = c - '0';
-                return c == 'y' ? y[i] : c == 's' ? alpha * s[i - j] : i == j + k ? diagonal_times(*at(i, i), x[i] * alpha)
-                                                                                  : *at(i, j + k) * (x[j + k] * alpha);
+                if (c == 'y') return y[i];
+                if (c == 's') return alpha * s[i - j];
+                return i == j + k ? diagonal_times(*at(i, i), x[i] * alpha) : *at(i, j + k) * (x[j + k] * alpha);
             });
         };
         const Rows split(rows, guide);
-        for (int i = 0; i < rows; i++) add(from + i, split.whole(i) ? how.whole : i < split.peeled ? how.peeled : how.single);
+        for (int i = 0; i < rows; i++) {
+            add(from + i, split.whole(i) ? how.whole : i < split.peeled ? how.peeled : how.single);
+        }
         for (int r = 0; r < width; r++) add(j + r, how.block[r]);
         for (int k = 0; k < width && !upper; k++) {
             if (how.width != 2 || width == 2) y[j + k] = y[j + k] + alpha * s[k];
@@ -190,8 +193,9 @@ template <class T> void model_symv(Matrix<T>& a, T alpha, Vector<T>& x, Vector<T
 
 template <class T, class Call, class Model> void check(const Storage& storage, char op, Call call, Model model)
 {
+    const int increments[][2] = {{1, 1}, {1, 1}, {1, 1}, {1, 1}, {1, 1}, {1, 1}, {1, 1}, {2, 1}, {1, -1}, {-3, 2}};
     int shift = 0;
-    for (const auto& [incx, incy] : {std::pair{1, 1}, {1, 1}, {1, 1}, {1, 1}, {1, 1}, {1, 1}, {1, 1}, {1, 1}, {2, 1}, {1, -1}, {-3, 2}}) {
+    for (const auto& [incx, incy] : increments) {
         const auto step = [&] { return (shift = (shift * 5 + 3) % 64) / 4 % 4 * 4; };
         Matrix<T> a(storage, step());
         Vector<T> x(op == 'N' ? a.n : a.m, incx, step()), y(op == 'N' ? a.m : a.n, incy, step());
@@ -202,49 +206,53 @@ template <class T, class Call, class Model> void check(const Storage& storage, c
         std::copy(before.begin(), before.end(), y.data());
         model(a, alpha, x, y);
         ASSERT_EQ(memcmp(got.data(), y.data(), got.size() * sizeof(T)), 0)
-            << letter<T> << ' ' << a.m << " x " << a.n << ' ' << op << a.uplo << " form " << a.form << " increments " << incx << ' ' << incy;
+            << letter<T> << ' ' << a.m << " x " << a.n << ' ' << op << a.uplo << " form " << a.form << " increments "
+            << incx << ' ' << incy;
     }
 }
+
+template <class T> void check_gemv(Routine gemv)
+{
+    const T one = 1;
+    for (const auto& [m, n] : {std::pair{1, 3}, {7, 15}, {16, 8}, {13, 6}, {30, 11}}) {
+        for (char op : {'N', 'T', 'C'}) {
+            const auto call = [&](auto& a, T alpha, auto& x, auto& y) {
+                gemv(&op, &a.m, &a.n, &alpha, a.data(), &a.lda, x.data(), &x.inc, &one, y.data(), &y.inc);
+            };
+            const auto model = [&](auto& a, T alpha, auto& x, auto& y) { model_gemv(op, a, alpha, x, y); };
+            check<T>({Storage::full, ' ', m, n, 0, 0, m + 1}, op, call, model);
+        }
+    }
+}
+TEST(Orders, Gemv)
+{
+    check_gemv<float>(zqr_blas_r7v_xsgemv);
+    check_gemv<double>(zqr_blas_r7v_xdgemv);
+    check_gemv<Cx<float>>(zqr_blas_r7v_xcgemv);
+    check_gemv<Cx<double>>(zqr_blas_r7v_xzgemv);
+}
+
+template <class T> void check_symv(Routine symv, Routine spmv)
+{
+    const T one = 1;
+    for (int n : {1, 2, 4, 5, 11, 22}) {
+        for (char uplo : {'U', 'L'}) {
+            const auto call_symv = [&](auto& a, T alpha, auto& x, auto& y) {
+                symv(&uplo, &n, &alpha, a.data(), &a.lda, x.data(), &x.inc, &one, y.data(), &y.inc);
+            };
+            const auto call_spmv = [&](auto& a, T alpha, auto& x, auto& y) {
+                spmv(&uplo, &n, &alpha, a.data(), x.data(), &x.inc, &one, y.data(), &y.inc);
+            };
+            check<T>({Storage::full, uplo, n, n, 0, 0, n + 1}, 'N', call_symv, model_symv<T>);
+            check<T>({Storage::packed, uplo, n, n, 0, 0, 0}, 'N', call_spmv, model_symv<T>);
+        }
+    }
+}
+TEST(Orders, SymmetricAndHermitian)
+{
+    check_symv<float>(zqr_blas_r7v_xssymv, zqr_blas_r7v_sspmv);
+    check_symv<double>(zqr_blas_r7v_xdsymv, zqr_blas_r7v_dspmv);
+    check_symv<Cx<float>>(zqr_blas_r7v_chemv, zqr_blas_r7v_chpmv);
+    check_symv<Cx<double>>(zqr_blas_r7v_zhemv, zqr_blas_r7v_zhpmv);
+}
 } // namespace
-
-#define GEMV(l, T)                                                                                                     \
-    TEST(Orders, l##gemv)                                                                                              \
-    {                                                                                                                  \
-        const T one = 1;                                                                                               \
-        for (const auto& [m, n] : {std::pair{1, 3}, {7, 15}, {16, 8}, {13, 6}, {30, 11}}) {                            \
-            for (const char* op : {"N", "T", "C"}) {                                                                   \
-                check<T>({Storage::full, ' ', m, n, 0, 0, m + 1}, *op,                                                 \
-                    [&](auto& a, T alpha, auto& x, auto& y) {                                                          \
-                        zqr_blas_r7v_x##l##gemv(op, &a.m, &a.n, &alpha, a.data(), &a.lda, x.data(), &x.inc, &one,       \
-                            y.data(), &y.inc);                                                                         \
-                    },                                                                                                 \
-                    [&](auto& a, T alpha, auto& x, auto& y) { model_gemv(*op, a, alpha, x, y); });                     \
-            }                                                                                                          \
-        }                                                                                                              \
-    }
-ZQR_SDCZ(GEMV)
-
-#define SYMV(T, symv, spmv)                                                                                            \
-    TEST(Orders, symv)                                                                                                 \
-    {                                                                                                                  \
-        const T one = 1;                                                                                               \
-        for (int n : {1, 2, 4, 5, 11, 22}) {                                                                           \
-            for (char uplo : {'U', 'L'}) {                                                                             \
-                check<T>({Storage::full, uplo, n, n, 0, 0, n + 1}, 'N',                                                \
-                    [&](auto& a, T alpha, auto& x, auto& y) {                                                          \
-                        zqr_blas_r7v_##symv(&uplo, &n, &alpha, a.data(), &a.lda, x.data(), &x.inc, &one, y.data(),      \
-                            &y.inc);                                                                                   \
-                    },                                                                                                 \
-                    model_symv<T>);                                                                                    \
-                check<T>({Storage::packed, uplo, n, n, 0, 0, 0}, 'N',                                                  \
-                    [&](auto& a, T alpha, auto& x, auto& y) {                                                          \
-                        zqr_blas_r7v_##spmv(&uplo, &n, &alpha, a.data(), x.data(), &x.inc, &one, y.data(), &y.inc);     \
-                    },                                                                                                 \
-                    model_symv<T>);                                                                                    \
-            }                                                                                                          \
-        }                                                                                                              \
-    }
-SYMV(float, xssymv, sspmv)
-SYMV(double, xdsymv, dspmv)
-SYMV(Cx<float>, chemv, chpmv)
-SYMV(Cx<double>, zhemv, zhpmv)

@@ -1,148 +1,133 @@
 // Every rank-1 and rank-2 update, compared with a plain loop in wide numbers.
 #include "operands.h"
 
-#define REAL(l, T)                                                                                         \
-    DECLARE(zqr_blas_r7v_x##l##ger) DECLARE(zqr_blas_r7v_##l##gerin)                                       \
-    DECLARE(zqr_blas_r7v_x##l##syr) DECLARE(zqr_blas_r7v_x##l##syr_in_thread) DECLARE(zqr_blas_r7v_##l##spr) \
-    DECLARE(zqr_blas_r7v_x##l##syr2) DECLARE(zqr_blas_r7v_x##l##syr2_in_thread) DECLARE(zqr_blas_r7v_##l##spr2)
-#define COMPLEX(l, T)                                                                                      \
-    DECLARE(zqr_blas_r7v_x##l##geru) DECLARE(zqr_blas_r7v_x##l##gerc) DECLARE(zqr_blas_r7v_##l##her)        \
-    DECLARE(zqr_blas_r7v_##l##her2) DECLARE(zqr_blas_r7v_##l##hpr) DECLARE(zqr_blas_r7v_##l##hpr2)
-ZQR_SD(REAL)
-ZQR_CZ(COMPLEX)
+DECLARE(xsger) DECLARE(xdger) DECLARE(xcgeru) DECLARE(xcgerc) DECLARE(xzgeru) DECLARE(xzgerc) DECLARE(sgerin)
+DECLARE(xssyr) DECLARE(xdsyr) DECLARE(cher) DECLARE(zher) DECLARE(sspr) DECLARE(dspr) DECLARE(chpr) DECLARE(zhpr)
+DECLARE(xssyr2) DECLARE(xdsyr2) DECLARE(cher2) DECLARE(zher2)
+DECLARE(sspr2) DECLARE(dspr2) DECLARE(chpr2) DECLARE(zhpr2)
+DECLARE(xssyr_in_thread) DECLARE(xdsyr_in_thread) DECLARE(xssyr2_in_thread) DECLARE(xdsyr2_in_thread)
 
 namespace {
 
-const int increments[][2] = {{1, 1}, {1, 1}, {1, 1}, {1, 1}, {1, 2}, {3, 1}, {-1, 1}, {-2, -3}, {0, 0}};
-
-// A rank-2 update adds the mirrored term too.
+// Calls call(a, x, y, alpha) for increments and addresses of all kinds. An update of a triangle of rank 1 uses x for
+// both sides, one of rank 2 adds the mirrored term.
 template <class T, class Call> void check(const Storage& storage, bool rank_two, bool conjugate, Call call)
 {
-    const bool triangle = storage.uplo != ' ';
+    const int increments[][2] = {{1, 1}, {1, 1}, {1, 1}, {1, 1}, {1, 2}, {3, 1}, {-1, 1}, {-2, -3}, {0, 0}};
+    const bool triangle = storage.uplo != ' ', one_vector = triangle && !rank_two;
     int shift = 0;
+    const auto address = [&] { return ++shift % 4 * 4; };
     for (const auto& [incx, incy] : increments) {
-        const auto step = [&] { return ++shift % 4 * 4; };
-        Matrix<T> a(storage, step());
-        Vector<T> x(storage.m, incx, step()), y(triangle ? storage.m : storage.n, incy, step());
-        // Columns without part in the update: their zeros hide what the others hold.
+        Matrix<T> a(storage, address());
+        Vector<T> x(storage.m, incx, address()), y(storage.n, incy, address());
+        // Columns without part in the update.
         for (int j : {1, 4}) {
             if (j < x.n && incx) x[j] = 0;
             if (j < y.n && incy) y[j] = 0;
         }
-        const T alpha = triangle && !rank_two ? narrow<T>(wide(number<T>()).re) : number<T>();
+        const T alpha = one_vector ? narrow<T>(wide(number<T>()).re) : number<T>();
         const std::vector<T> before = a.copy();
-        call(a, x, rank_two || !triangle ? y : x, alpha);
+        call(a, x, y, alpha);
 
         bool right = a.surroundings_kept();
         const std::vector<T> after = a.copy();
-        std::vector<bool> touched(before.size());
+        std::vector<bool> stored(before.size());
+        const auto h = [&](T t) { return conjugate ? conj(wide(t)) : wide(t); };
         for (int j = 0; j < a.n; j++) {
             for (int i = 0; i < a.m; i++) {
                 const int place = a.place(i, j);
                 if (place < 0) continue;
-                auto& v = rank_two || !triangle ? y : x;
-                const auto h = [&](T t) { return conjugate ? conj(wide(t)) : wide(t); };
-                Wide want = wide(before[place]) + wide(alpha) * wide(x[i]) * h(v[j]);
+                Wide want = wide(before[place]) + wide(alpha) * wide(x[i]) * h(one_vector ? x[j] : y[j]);
                 if (rank_two) want += h(alpha) * wide(y[i]) * h(x[j]);
                 if (i == j && triangle) want.im = 0;
                 right &= near(after[place], want, 4);
-                touched[place] = true;
+                stored[place] = true;
             }
         }
-        for (size_t k = 0; k < before.size(); k++) right &= touched[k] || !memcmp(&before[k], &after[k], sizeof(T));
+        for (size_t k = 0; k < before.size(); k++) right &= stored[k] || !memcmp(&before[k], &after[k], sizeof(T));
         ASSERT_TRUE(right) << "type of " << sizeof(T) << " bytes, " << a.m << " x " << a.n << ' ' << a.uplo << " form "
                            << a.form << " increments " << incx << ' ' << incy;
     }
 }
 
-template <class T, class Full, class Packed> void check_triangles(bool rank_two, Full full, Packed packed)
+template <class T> void check_ger(Routine ger, bool conjugate)
+{
+    for (const auto& [m, n] : {std::pair{1, 1}, {2, 3}, {7, 5}, {9, 12}}) {
+        check<T>({Storage::full, ' ', m, n, 0, 0, m + 1}, false, conjugate, [&](auto& a, auto& x, auto& y, T alpha) {
+            ger(&a.m, &a.n, &alpha, x.data(), &x.inc, y.data(), &y.inc, a.data(), &a.lda);
+        });
+    }
+}
+TEST(Updates, Ger)
+{
+    check_ger<float>(zqr_blas_r7v_xsger, false);
+    check_ger<double>(zqr_blas_r7v_xdger, false);
+    check_ger<Cx<float>>(zqr_blas_r7v_xcgeru, false);
+    check_ger<Cx<float>>(zqr_blas_r7v_xcgerc, true);
+    check_ger<Cx<double>>(zqr_blas_r7v_xzgeru, false);
+    check_ger<Cx<double>>(zqr_blas_r7v_xzgerc, true);
+}
+
+template <class T> void check_triangles(Routine syr, Routine syr2, Routine spr, Routine spr2)
 {
     for (int n : {1, 2, 3, 4, 5, 8, 13}) {
         for (char uplo : {'U', 'L'}) {
-            check<T>({Storage::full, uplo, n, n, 0, 0, n + 1}, rank_two, true, full);
-            check<T>({Storage::packed, uplo, n, n, 0, 0, 0}, rank_two, true, packed);
+            const Storage full = {Storage::full, uplo, n, n, 0, 0, n + 1};
+            const Storage packed = {Storage::packed, uplo, n, n, 0, 0, 0};
+            check<T>(full, false, true, [&](auto& a, auto& x, auto&, T alpha) {
+                syr(&uplo, &n, &alpha, x.data(), &x.inc, a.data(), &a.lda);
+            });
+            check<T>(full, true, true, [&](auto& a, auto& x, auto& y, T alpha) {
+                syr2(&uplo, &n, &alpha, x.data(), &x.inc, y.data(), &y.inc, a.data(), &a.lda);
+            });
+            check<T>(packed, false, true, [&](auto& a, auto& x, auto&, T alpha) {
+                spr(&uplo, &n, &alpha, x.data(), &x.inc, a.data());
+            });
+            check<T>(packed, true, true, [&](auto& a, auto& x, auto& y, T alpha) {
+                spr2(&uplo, &n, &alpha, x.data(), &x.inc, y.data(), &y.inc, a.data());
+            });
         }
     }
 }
-} // namespace
-
-#define GER(name, T, conjugate)                                                                             \
-    TEST(Ger, name)                                                                                         \
-    {                                                                                                       \
-        for (const auto& [m, n] : {std::pair{1, 1}, {2, 3}, {7, 5}, {9, 12}}) {                             \
-            check<T>({Storage::full, ' ', m, n, 0, 0, m + 1}, false, conjugate, [](auto& a, auto& x, auto& y, T alpha) { \
-                zqr_blas_r7v_x##name(&a.m, &a.n, &alpha, x.data(), &x.inc, y.data(), &y.inc, a.data(), &a.lda); \
-            });                                                                                             \
-        }                                                                                                   \
-    }
-GER(sger, float, false)
-GER(dger, double, false)
-GER(cgeru, Cx<float>, false)
-GER(cgerc, Cx<float>, true)
-GER(zgeru, Cx<double>, false)
-GER(zgerc, Cx<double>, true)
-
-#define TRIANGLES(T, one, two, packed_one, packed_two)                                                      \
-    TEST(Triangle, one)                                                                                     \
-    {                                                                                                       \
-        check_triangles<T>(false,                                                                           \
-            [](auto& a, auto& x, auto&, T alpha) {                                                          \
-                zqr_blas_r7v_##one(&a.uplo, &a.n, &alpha, x.data(), &x.inc, a.data(), &a.lda);              \
-            },                                                                                              \
-            [](auto& a, auto& x, auto&, T alpha) {                                                          \
-                zqr_blas_r7v_##packed_one(&a.uplo, &a.n, &alpha, x.data(), &x.inc, a.data());               \
-            });                                                                                             \
-        check_triangles<T>(true,                                                                            \
-            [](auto& a, auto& x, auto& y, T alpha) {                                                        \
-                zqr_blas_r7v_##two(&a.uplo, &a.n, &alpha, x.data(), &x.inc, y.data(), &y.inc, a.data(), &a.lda); \
-            },                                                                                              \
-            [](auto& a, auto& x, auto& y, T alpha) {                                                        \
-                zqr_blas_r7v_##packed_two(&a.uplo, &a.n, &alpha, x.data(), &x.inc, y.data(), &y.inc, a.data()); \
-            });                                                                                             \
-    }
-TRIANGLES(float, xssyr, xssyr2, sspr, sspr2)
-TRIANGLES(double, xdsyr, xdsyr2, dspr, dspr2)
-TRIANGLES(Cx<float>, cher, cher2, chpr, chpr2)
-TRIANGLES(Cx<double>, zher, zher2, zhpr, zhpr2)
-
-// Pieces of a triangle, starting at odd columns, give the same bits as the whole.
-template <class T, class Whole, class Piece> void check_pieces(Whole whole, Piece piece)
+TEST(Updates, Triangles)
 {
+    check_triangles<float>(zqr_blas_r7v_xssyr, zqr_blas_r7v_xssyr2, zqr_blas_r7v_sspr, zqr_blas_r7v_sspr2);
+    check_triangles<double>(zqr_blas_r7v_xdsyr, zqr_blas_r7v_xdsyr2, zqr_blas_r7v_dspr, zqr_blas_r7v_dspr2);
+    check_triangles<Cx<float>>(zqr_blas_r7v_cher, zqr_blas_r7v_cher2, zqr_blas_r7v_chpr, zqr_blas_r7v_chpr2);
+    check_triangles<Cx<double>>(zqr_blas_r7v_zher, zqr_blas_r7v_zher2, zqr_blas_r7v_zhpr, zqr_blas_r7v_zhpr2);
+}
+
+// Pieces of a triangle that start at odd columns give the same bits as the whole.
+template <class T> void check_pieces(Routine syr, Routine syr_piece, Routine syr2, Routine syr2_piece)
+{
+    const int n = 13, lda = 14, one = 1;
+    const T alpha = T(0.7);
     for (const char* uplo : {"U", "L"}) {
-        const int n = 13, lda = 14;
-        Matrix<T> a({Storage::full, *uplo, n, n, 0, 0, lda}, 0), b(a, 4);
+        const Storage storage = {Storage::full, *uplo, n, n, 0, 0, lda};
+        Matrix<T> a(storage, 0), b(storage, 4);
         memcpy(b.data(), a.data(), lda * n * sizeof(T));
         Vector<T> x(n, 1, 0), y(n, 1, 8);
-        whole(uplo, n, x.data(), y.data(), a.data(), lda);
+        syr(uplo, &n, &alpha, x.data(), &one, a.data(), &lda);
+        syr2(uplo, &n, &alpha, x.data(), &one, y.data(), &one, a.data(), &lda);
         for (const auto& [from, to] : {std::pair{0, 4}, {4, 6}, {6, 13}}) {
             const bool upper = *uplo == 'U';
-            const int skip = upper ? 0 : from;
-            piece(uplo, to - from, x.data() + skip, y.data() + skip, b.data() + skip + from * lda, lda, upper ? from : n - to);
+            const int columns = to - from, outside = upper ? from : n - to, skip = upper ? 0 : from;
+            T *const piece = b.data() + skip + from * lda, *const xs = x.data() + skip, *const ys = y.data() + skip;
+            syr_piece(uplo, &columns, &alpha, xs, &one, piece, &lda, &outside);
+            syr2_piece(uplo, &columns, &alpha, xs, &one, ys, &one, piece, &lda, &outside);
         }
         EXPECT_EQ(memcmp(a.data(), b.data(), lda * n * sizeof(T)), 0) << uplo;
     }
 }
-#define PIECES(l, T)                                                                                        \
-    TEST(Pieces, l)                                                                                         \
-    {                                                                                                       \
-        static const int one = 1;                                                                           \
-        static const T alpha = T(0.7);                                                                      \
-        check_pieces<T>(                                                                                    \
-            [](auto u, int n, T* x, T*, T* a, int lda) { zqr_blas_r7v_x##l##syr(u, &n, &alpha, x, &one, a, &lda); }, \
-            [](auto u, int n, T* x, T*, T* a, int lda, int off) {                                           \
-                zqr_blas_r7v_x##l##syr_in_thread(u, &n, &alpha, x, &one, a, &lda, &off);                    \
-            });                                                                                             \
-        check_pieces<T>(                                                                                    \
-            [](auto u, int n, T* x, T* y, T* a, int lda) {                                                  \
-                zqr_blas_r7v_x##l##syr2(u, &n, &alpha, x, &one, y, &one, a, &lda);                          \
-            },                                                                                              \
-            [](auto u, int n, T* x, T* y, T* a, int lda, int off) {                                         \
-                zqr_blas_r7v_x##l##syr2_in_thread(u, &n, &alpha, x, &one, y, &one, a, &lda, &off);          \
-            });                                                                                             \
-    }
-ZQR_SD(PIECES)
+TEST(Updates, Pieces)
+{
+    check_pieces<float>(zqr_blas_r7v_xssyr, zqr_blas_r7v_xssyr_in_thread, zqr_blas_r7v_xssyr2,
+        zqr_blas_r7v_xssyr2_in_thread);
+    check_pieces<double>(zqr_blas_r7v_xdsyr, zqr_blas_r7v_xdsyr_in_thread, zqr_blas_r7v_xdsyr2,
+        zqr_blas_r7v_xdsyr2_in_thread);
+}
 
-TEST(Update, ColumnsWithoutPartStayAsTheyAre)
+TEST(Updates, ColumnsWithoutPartStayAsTheyAre)
 {
     const int n = 3, one = 1;
     const Cx<double> alpha = 1;
@@ -150,7 +135,7 @@ TEST(Update, ColumnsWithoutPartStayAsTheyAre)
     Cx<double> x[3] = {{1, 0}, {0, 0}, {inf, 0}}, a[9] = {};
     a[4] = {5, 7};
     zqr_blas_r7v_zher("L", &n, &alpha, x, &one, a, &n);
-    EXPECT_TRUE(a[4] == Cx<double>(5, 0) && a[5] == Cx<double>(0));
+    EXPECT_TRUE(a[4] == Cx<double>(5, 0) && a[5] == 0);
     a[4] = {5, 7};
     const Cx<double> none = 0;
     zqr_blas_r7v_zher2("U", &n, &none, x, &one, x, &one, a, &n);
@@ -161,12 +146,12 @@ TEST(Update, ColumnsWithoutPartStayAsTheyAre)
     EXPECT_EQ(b[3], 4);
     const int negative = -2;
     zqr_blas_r7v_xdger(&n, &negative, &t, r, &one, r, &one, b, &n);
-    zqr_blas_r7v_xdsyr(&negative, &negative, &t, r, &one, b, &n);
+    zqr_blas_r7v_xdsyr("U", &negative, &t, r, &one, b, &n);
     EXPECT_EQ(b[0], 1);
 }
 
 // Twice x times y leaves the range on its way to a result that fits.
-TEST(Update, LastDiagonalElementDoesNotOverflow)
+TEST(Updates, LastDiagonalElementDoesNotOverflow)
 {
     const int n = 1;
     const float x = 1e20f, tiny = 1e-30f, alpha = 1e-20f, large = 1e20f;
@@ -177,7 +162,7 @@ TEST(Update, LastDiagonalElementDoesNotOverflow)
     EXPECT_FLOAT_EQ(b, 2e-40f);
 }
 
-TEST(Gerin, RoundsOnce)
+TEST(Updates, GerinRoundsOnce)
 {
     const int n = 3, two = 2, back = -1;
     const float alpha = 1 + 0x1p-23f;
@@ -186,3 +171,4 @@ TEST(Gerin, RoundsOnce)
     EXPECT_EQ(y[2], 0x1p-22f + 0x1p-46f);
     EXPECT_EQ(y[0], float(3.0 * alpha - 1));
 }
+} // namespace
