@@ -80,10 +80,7 @@ void sbmv(const char* uplo, const int* order, const int* diagonals, const T* fac
     const int n = *order, k = *diagonals, ix = *incx, iy = *incy;
     if (n < 1) return;
     const T alpha = *factor;
-    x = start(x, n, ix);
-    y = start(y, n, iy);
-    scale(n, *beta, y, iy);
-    if (alpha == 0) return;
+    if (!begin(alpha, n, x, ix, *beta, n, y, iy)) return;
     if (is(uplo, 'U')) add_columns<true>(n, k, alpha, Full<const T>{a + k, *lda - 1}, x, ix, y, iy);
     else add_columns<false>(n, k, alpha, Full<const T>{a, *lda - 1}, x, ix, y, iy);
 }

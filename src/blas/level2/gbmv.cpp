@@ -91,10 +91,7 @@ void gbmv(const char* trans, const int* rows, const int* columns, const int* bel
     if (m < 1 || n < 1) return;
     const T alpha = *factor;
     const bool plain = is(trans, 'N');
-    x = start(x, plain ? n : m, ix);
-    y = start(y, plain ? m : n, iy);
-    scale(plain ? m : n, *beta, y, iy);
-    if (alpha == 0) return;
+    if (!begin(alpha, plain ? n : m, x, ix, *beta, plain ? m : n, y, iy)) return;
     const Band<T> band = {{a + *above, *lda - 1}, m, n, *below, *above};
     if (plain) add_product(band, alpha, x, ix, y, iy);
     else add_dots(band, alpha, is_complex<T> && !is(trans, 'T'), x, ix, y, iy);

@@ -17,13 +17,8 @@ template <class T> struct Products {
     bool begin()
     {
         if (m < 1 || n < 1) return false;
-        x1 = start(x1, n, incx1);
-        x2 = start(x2, m, incx2);
-        y1 = start(y1, m, incy1);
-        y2 = start(y2, n, incy2);
-        scale(m, beta, y1, incy1);
-        scale(n, beta, y2, incy2);
-        return !(alpha == 0);
+        zqr::begin(alpha, n, x1, incx1, beta, m, y1, incy1);
+        return zqr::begin(alpha, m, x2, incx2, beta, n, y2, incy2);
     }
 
     void add()

@@ -67,10 +67,7 @@ void gemv(const char* trans, const int* rows, const int* columns, const T* facto
     if (m < 1 || n < 1) return;
     const T alpha = *factor;
     const bool plain = is(trans, 'N');
-    x = start(x, plain ? n : m, ix);
-    y = start(y, plain ? m : n, iy);
-    scale(plain ? m : n, *beta, y, iy);
-    if (alpha == 0) return;
+    if (!begin(alpha, plain ? n : m, x, ix, *beta, plain ? m : n, y, iy)) return;
     const bool conjugate = is_complex<T> && !is(trans, 'T');
     if (plain) add_product(m, n, alpha, a, *lda, x, ix, y, iy);
     else if (ix == 1 && iy == 1) add_dots<true>(m, n, alpha, a, *lda, conjugate, x, 1, y, 1);

@@ -73,4 +73,14 @@ template <class T> ZQR_INLINE void scale(int n, T beta, T* y, int inc)
     }
 }
 
+// What every product begins with: x and y move to their first elements, beta is applied. Whether alpha asks for more.
+template <class T>
+ZQR_INLINE bool begin(T alpha, int lenx, const T*& x, int incx, T beta, int leny, T*& y, int incy)
+{
+    x = start(x, lenx, incx);
+    y = start(y, leny, incy);
+    scale(leny, beta, y, incy);
+    return !(alpha == 0);
+}
+
 } // namespace zqr

@@ -52,10 +52,7 @@ void add_columns(int from, int to, int n, T alpha, Column column, const T* x, in
 template <Recipe (*recipe)(bool, bool), class T, class Column>
 ZQR_INLINE void multiply(bool upper, int n, T alpha, Column column, const T* x, int incx, T beta, T* y, int incy)
 {
-    x = start(x, n, incx);
-    y = start(y, n, incy);
-    scale(n, beta, y, incy);
-    if (alpha == 0) return;
+    if (!begin(alpha, n, x, incx, beta, n, y, incy)) return;
     const bool unit = incx == 1 && incy == 1;
     if (unit && upper) add_columns<recipe(true, true), true>(0, n, n, alpha, column, x, 1, y, 1);
     else if (unit) add_columns<recipe(false, true), false>(0, n, n, alpha, column, x, 1, y, 1);

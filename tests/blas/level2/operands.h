@@ -15,7 +15,8 @@ using namespace zqr;
 
 // Every argument travels by address, so that one prototype serves all routines.
 using Routine = void (*)(const void*, ...);
-#define DECLARE(name) extern "C" void zqr_blas_r7v_##name(const void*, ...);
+#define DECLARE(name) extern "C" void name(const void*, ...);
+#define KERNEL(name) DECLARE(zqr_blas_r7v_##name)
 
 using Wide = Cx<long double>;
 template <class T> Wide wide(T a) { return a; }

@@ -4,9 +4,9 @@
 #include <functional>
 #include <string>
 
-DECLARE(xsgemv) DECLARE(xdgemv) DECLARE(xcgemv) DECLARE(xzgemv)
-DECLARE(xssymv) DECLARE(xdsymv) DECLARE(chemv) DECLARE(zhemv)
-DECLARE(sspmv) DECLARE(dspmv) DECLARE(chpmv) DECLARE(zhpmv)
+KERNEL(xsgemv) KERNEL(xdgemv) KERNEL(xcgemv) KERNEL(xzgemv)
+KERNEL(xssymv) KERNEL(xdsymv) KERNEL(chemv) KERNEL(zhemv)
+KERNEL(sspmv) KERNEL(dspmv) KERNEL(chpmv) KERNEL(zhpmv)
 
 namespace {
 

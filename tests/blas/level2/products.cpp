@@ -1,14 +1,14 @@
 // Every product y := alpha op(A) x + beta y, compared with a plain loop in wide numbers.
 #include "operands.h"
 
-DECLARE(xsgemv) DECLARE(xdgemv) DECLARE(xcgemv) DECLARE(xzgemv)
-DECLARE(zgemvn) DECLARE(zgemvt) DECLARE(zgemvc) DECLARE(zgemv_n_any) DECLARE(zgemv_t_any) DECLARE(zgemv_c_any)
-DECLARE(scgemv) DECLARE(scgemv_pst) DECLARE(dzgemv) DECLARE(dzgemv_pst)
-DECLARE(sgem2vu) DECLARE(dgem2vu) DECLARE(cgem2vc) DECLARE(zgem2vc) DECLARE(cgem2vc_f) DECLARE(zgem2vc_f)
-DECLARE(sgbmv) DECLARE(dgbmv) DECLARE(cgbmv) DECLARE(zgbmv)
-DECLARE(xssymv) DECLARE(xdsymv) DECLARE(chemv) DECLARE(zhemv) DECLARE(xdsymv_kernel)
-DECLARE(ssbmv) DECLARE(dsbmv) DECLARE(chbmv) DECLARE(zhbmv)
-DECLARE(sspmv) DECLARE(dspmv) DECLARE(chpmv) DECLARE(zhpmv)
+KERNEL(xsgemv) KERNEL(xdgemv) KERNEL(xcgemv) KERNEL(xzgemv)
+KERNEL(zgemvn) KERNEL(zgemvt) KERNEL(zgemvc) KERNEL(zgemv_n_any) KERNEL(zgemv_t_any) KERNEL(zgemv_c_any)
+KERNEL(scgemv) KERNEL(scgemv_pst) KERNEL(dzgemv) KERNEL(dzgemv_pst)
+KERNEL(sgem2vu) KERNEL(dgem2vu) KERNEL(cgem2vc) KERNEL(zgem2vc) KERNEL(cgem2vc_f) KERNEL(zgem2vc_f)
+KERNEL(sgbmv) KERNEL(dgbmv) KERNEL(cgbmv) KERNEL(zgbmv)
+KERNEL(xssymv) KERNEL(xdsymv) KERNEL(chemv) KERNEL(zhemv) KERNEL(xdsymv_kernel)
+KERNEL(ssbmv) KERNEL(dsbmv) KERNEL(chbmv) KERNEL(zhbmv)
+KERNEL(sspmv) KERNEL(dspmv) KERNEL(chpmv) KERNEL(zhpmv)
 
 // Work memory that is refused at a chosen request.
 static int requests, refused = -1, held;

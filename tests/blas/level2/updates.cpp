@@ -1,11 +1,11 @@
 // Every rank-1 and rank-2 update, compared with a plain loop in wide numbers.
 #include "operands.h"
 
-DECLARE(xsger) DECLARE(xdger) DECLARE(xcgeru) DECLARE(xcgerc) DECLARE(xzgeru) DECLARE(xzgerc) DECLARE(sgerin)
-DECLARE(xssyr) DECLARE(xdsyr) DECLARE(cher) DECLARE(zher) DECLARE(sspr) DECLARE(dspr) DECLARE(chpr) DECLARE(zhpr)
-DECLARE(xssyr2) DECLARE(xdsyr2) DECLARE(cher2) DECLARE(zher2)
-DECLARE(sspr2) DECLARE(dspr2) DECLARE(chpr2) DECLARE(zhpr2)
-DECLARE(xssyr_in_thread) DECLARE(xdsyr_in_thread) DECLARE(xssyr2_in_thread) DECLARE(xdsyr2_in_thread)
+KERNEL(xsger) KERNEL(xdger) KERNEL(xcgeru) KERNEL(xcgerc) KERNEL(xzgeru) KERNEL(xzgerc) KERNEL(sgerin)
+KERNEL(xssyr) KERNEL(xdsyr) KERNEL(cher) KERNEL(zher) KERNEL(sspr) KERNEL(dspr) KERNEL(chpr) KERNEL(zhpr)
+KERNEL(xssyr2) KERNEL(xdsyr2) KERNEL(cher2) KERNEL(zher2)
+KERNEL(sspr2) KERNEL(dspr2) KERNEL(chpr2) KERNEL(zhpr2)
+KERNEL(xssyr_in_thread) KERNEL(xdsyr_in_thread) KERNEL(xssyr2_in_thread) KERNEL(xdsyr2_in_thread)
 
 namespace {
 
