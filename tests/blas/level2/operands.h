@@ -14,7 +14,7 @@
 using namespace zqr;
 
 // Every argument travels by address, so that one prototype serves all routines.
-using Routine = void (*)(const void*, ...);
+using Routine = void(const void*, ...);
 #define DECLARE(name) extern "C" void name(const void*, ...);
 #define KERNEL(name) DECLARE(zqr_blas_r7v_##name)
 

@@ -102,7 +102,7 @@ TEST(Products, DoubleComplexKernels)
 {
     struct {
         char op;
-        Routine unit, any;
+        Routine *unit, *any;
     } const kernels[] = {{'N', zqr_blas_r7v_zgemvn, zqr_blas_r7v_zgemv_n_any},
         {'T', zqr_blas_r7v_zgemvt, zqr_blas_r7v_zgemv_t_any}, {'C', zqr_blas_r7v_zgemvc, zqr_blas_r7v_zgemv_c_any}};
     for (const auto& [m, n] : sizes) {
@@ -111,7 +111,7 @@ TEST(Products, DoubleComplexKernels)
             check<Cx<double>>(storage, op, [&](auto& a, auto& x, auto& y, auto alpha, auto beta) {
                 for (int i = 0; i < y.n; i++) y[i] = beta == 0 ? 0 : y[i] * beta;
                 if (alpha == 0) return;
-                const Routine kernel = x.inc == 1 && y.inc == 1 ? unit : any;
+                Routine* const kernel = x.inc == 1 && y.inc == 1 ? unit : any;
                 kernel("?", &a.m, &a.n, &alpha, a.data(), &a.lda, &x[0], &x.inc, nullptr, &y[0], &y.inc);
             });
         }
