@@ -40,8 +40,8 @@ __attribute__((noinline)) void low_tile(int m, const Number* a, int lda, const N
 }
 
 template <class S, int panels, int columns, bool store, class Number = typename S::Number>
-ZQR_INLINE void any_tile(int m, const Number* a, int lda, const Number* b, int column, int step, int k, Number* c, int ldc,
-                         int wanted)
+ZQR_INLINE void any_tile(int m, const Number* a, int lda, const Number* b, int column, int step, int k, Number* c,
+                         int ldc, int wanted)
 {
     if (m >= panels * S::rows) tile<S, panels, columns, store>(a, lda, b, column, step, k, c, ldc, wanted);
     else low_tile<S, panels, columns, store>(m, a, lda, b, column, step, k, c, ldc, wanted);

@@ -169,7 +169,7 @@ TYPED_TEST(Gemm, PackedByCaller)
         for (int order : {8, 16, 32, 64})
             for (int memory = 0; memory < 2; memory++)
                 for (T beta : {T(0), T(1), T(3)}) {
-                    Case<T> x{'N', 'N', 203, 190, memory ? 37 : 60};
+                    Case<T> x{'N', 'N', 151, 134, memory ? 37 : 60};
                     x.beta = beta;
                     GemmDescriptor d = {};
                     Routines<T>::kernel(entry, &d);
