@@ -170,7 +170,7 @@ TYPED_TEST(Gemm, PackedByCaller)
             for (int memory = 0; memory < 2; memory++)
                 for (T beta : {T(0), T(1), T(3)}) {
                     Case<T> x{'N', 'N', 151, 134, memory ? 37 : 60};
-                    x.beta = beta;
+                    x.alpha = 2, x.beta = beta;
                     GemmDescriptor d = {};
                     Routines<T>::kernel(entry, &d);
                     const auto want = x.want();
@@ -198,6 +198,7 @@ TYPED_TEST(Gemm, RefusedMemory)
 {
     using T = TypeParam;
     Case<T> x{'N', 'T', 210, 80, 150};
+    x.alpha = 2;
     const auto want = x.want();
     refuse = true, refused = 0;
     x.call();
