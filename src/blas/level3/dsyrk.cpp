@@ -38,8 +38,8 @@ ZQR_INLINE void plain_columns(int j, int n, int k, double alpha, const double* a
         const auto add_steps = [=](Pack<double> (&s)[columns], int l, int end, int step) {
             const double *x = a + at.i + l * lda, *y = a + j + l * lda;
             for (const int next = step * lda; l < end; l += step, x += next, y += next) {
-                const Pack<double> rows = decltype(row){0}.load(x);
-                for (int q = 0; q < columns; q++) s[q] += all(y[q]) * rows;
+                const Pack<double> xl = decltype(row){0}.load(x);
+                for (int q = 0; q < columns; q++) s[q] += all(y[q]) * xl;
             }
         };
         Pack<double> sum[columns] = {}, odd[columns] = {};
@@ -80,7 +80,8 @@ ZQR_INLINE void transposed_columns(int j, int n, int k, double alpha, const doub
 
 template <bool upper, bool plain> void diagonal_square(KERNEL_ARGUMENTS)
 {
-    if ((*alpha == 0 || *k == 0) && *beta == 1) return;
+    (void)beta;  // has been applied
+    if (*alpha == 0 || *k <= 0) return;
     int j = 0;
     if (plain) {
         for (; j + 4 <= *n; j += 4) plain_columns<upper, 4>(j, *n, *k, *alpha, a, *lda, c, *ldc);
@@ -133,7 +134,7 @@ void dsyrk(const char* uplo, const char* trans, const int* n, const int* k, cons
     if (*n <= 0 || ((*alpha == 0 || *k == 0) && *beta == 1)) return;
     const bool upper = is(uplo, 'U'), plain = is(trans, 'N');
     if (!(*beta == 1)) scale_triangle(upper, *n, *beta, c, *ldc);
-    if (*alpha == 0) return;
+    if (*alpha == 0 || *k <= 0) return;
 
     const int last = 3, along = !plain && upper;
     const Level levels[2][last + 1] = {{{512, 256, along}, {128, 128, along}, {32, 128, along}, {16, 32, along}},

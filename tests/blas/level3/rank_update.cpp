@@ -110,6 +110,15 @@ ROUTINE(zqr_blas_zher2k, Cx<double>, rank_2k, true)
 ROUTINE(zqr_blas_r7v_cherk_nobufs, Cx<float>, rank_k, true)
 ROUTINE(zqr_blas_r7v_cher2k_nobufs, Cx<float>, rank_2k, true)
 
+TEST(RankUpdate, RealBetaScalesBothParts)
+{
+    Update<Cx<double>> u{rank_2k, true, 'L', 'N', 'N', 2, 1};
+    u.alpha = 0, u.beta = INFINITY;
+    u.c(1, 0) = {1, -2};
+    u.call(zqr_blas_zher2k);
+    EXPECT_TRUE(same(u.c(1, 0), {INFINITY, -INFINITY}));
+}
+
 // ---- The recursion of dsyrk, with squares so small that all levels take part
 
 extern "C" void zqr_blas_r7v_dsyrk_n(const char*, const int*, const int*, const double*, const double*, const int*,
