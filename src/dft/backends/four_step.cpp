@@ -4,17 +4,10 @@
 #include "common/simd.h"
 #include "dft/backends/lines.h"
 #include "dft/backends/plan_kernels.h"
+#include "zqr/trans.h"
 #include <cmath>
 #include <numbers>
 #include <utility>
-
-extern "C" {
-// In-place transposition, for callers who want no work memory. Weak, as it belongs to another family.
-void zqr_trans_r7v_zqr_zimatcopy(char order, char operation, unsigned rows, unsigned columns, zqr::Cx<double> alpha,
-                                 void*, unsigned ld, unsigned new_ld) __attribute__((weak));
-void zqr_trans_r7v_zqr_cimatcopy(char order, char operation, unsigned rows, unsigned columns, zqr::Cx<float> alpha,
-                                 void*, unsigned ld, unsigned new_ld) __attribute__((weak));
-}
 
 namespace zqr {
 namespace {
@@ -39,10 +32,10 @@ static_assert(sizeof(FourStepPlan<double>) == 44);
 
 template <class T> constexpr KernelKind kind = sizeof(T) == 8 ? double_complex : single_complex;
 
-template <class T> auto transpose_in_place()
+template <class T> void transpose_in_place(Cx<T>* data, int rows, int columns)
 {
-    if constexpr (sizeof(T) == 8) return zqr_trans_r7v_zqr_zimatcopy;
-    else return zqr_trans_r7v_zqr_cimatcopy;
+    if constexpr (sizeof(T) == 8) zqr_trans_r7v_zqr_zimatcopy('R', 'T', rows, columns, 1, 0, data, columns, rows);
+    else zqr_trans_r7v_zqr_cimatcopy('R', 'T', rows, columns, 1, 0, data, columns, rows);
 }
 
 // ---- Plan
@@ -135,8 +128,7 @@ template <class T> int make_plan(DftNode* d, DftNode* head)
     if (!plan) return DFTI_MEMORY_ERROR;
     plan->n1 = side;
     plan->n2 = d->length / side;
-    const bool transposes = head->placement == DFTI_NOT_INPLACE || transpose_in_place<T>();
-    plan->mode = head->workspace == DFTI_AVOID && transposes ? no_buffer : shared_buffer;
+    plan->mode = head->workspace == DFTI_AVOID ? no_buffer : shared_buffer;
     head->four_step_plan = plan;
     head->four_step_release = release<T>;
     const int status = build(plan);
@@ -254,7 +246,7 @@ template <class T, bool backward> int transform(void* in, void* out, DftNode* no
 
     if (plan->mode != shared_buffer) {
         const bool in_place = node->placement == DFTI_INPLACE;
-        if (in_place) transpose_in_place<T>()('C', 'T', n2, n1, 1, to, n2, n1);
+        if (in_place) transpose_in_place(to, n1, n2);
         else if (plan->mode == no_buffer_transposed) gather_lines(n1, n2, to, n1, from, n2, 1);
         const bool direct = !in_place && plan->mode == no_buffer;
         if (const int status =

@@ -1,0 +1,197 @@
+// ab = alpha op(ab) in place. Lines may lie closer together or further apart afterwards.
+#include "services/core.h"
+#include "services/forward.h"
+#include "trans/copy.h"
+#include <cstdint>
+
+namespace zqr::trans {
+namespace {
+
+// ---- Squares
+
+// The step that exchanges blocks x and y and transposes both; x == y is transposed in place.
+template <class T, class F = Unscaled<T, false>> auto exchange(T* x, T* y, size_t ld, F f = {})
+{
+    return [=](auto at) {
+        const auto a = at.load(x, ld), b = at.mirrored().load(y, ld);
+        at.store(x, ld, transposed(apply(f, b)));
+        at.mirrored().store(y, ld, transposed(apply(f, a)));
+    };
+}
+
+template <class T, class F> void transpose_square(size_t n, T* ab, size_t ld, const F& f)
+{
+    for_tiles<T, true>(n, n, exchange(ab, ab, ld, f));
+}
+
+// Blocks as wide as a cache line, for those who share a matrix among threads.
+template <class T> constexpr size_t block = 64 / sizeof(T);
+
+template <class T> void exchange_blocks(T* x, T* y, size_t ld)
+{
+    if (x == y) transpose_square(block<T>, x, ld, Unscaled<T, false>());
+    else for_tiles<T>(block<T>, block<T>, exchange(x, y, ld));
+}
+
+// Block lines first, first + step ...: each has about half a line of block pairs, so that threads get equal shares.
+template <class T> void exchange_block_lines(size_t n, T* ab, size_t ld, int first, int step)
+{
+    const size_t count = n / block<T>, half = count / 2;
+    const auto pair = [=](size_t i, size_t j) {
+        exchange_blocks(ab + block<T> * (i * ld + j), ab + block<T> * (j * ld + i), ld);
+    };
+    for (size_t t = first; t < count; t += step) {
+        for (size_t j = t; j < (t < half ? t + half + 1 : count); j++) pair(t, j);
+        for (size_t i = 0; i + half < t; i++) pair(i, t);
+    }
+}
+
+// k blocks down from p with as many to the right of q.
+template <class T> void exchange_block_run(T* p, T* q, size_t ld, size_t k)
+{
+    for (size_t i = 0; i < k; i++) exchange_blocks(p + i * block<T> * ld, q + i * block<T>, ld);
+}
+
+// For callers who have a way of their own for matrices that don't fit the blocks.
+template <class T> int transpose_blocks(T* ab, size_t n, size_t ld)
+{
+    constexpr int declined = 6;
+    if (n % block<T> && ld % block<T>) return declined;
+    transpose_square(n, ab, ld, Unscaled<T, false>());
+    return 0;
+}
+
+void decline_team(void*, int, int, int, int, int* status) { *status = 6; }
+void nothing_to_set_up() {}
+
+template <class T> using Team = decltype(exchange_block_lines<T>);
+template <class T> using SquareTranspose = int(size_t n, T* ab, size_t ld, Team<T>*);
+
+extern "C" {
+#define DECLARE(l, T)                                            \
+    SquareTranspose<T> zqr_trans_zqr_##l##imatcopy_square_t_par; \
+    Team<T> zqr_trans_r7v_zqr_##l##imatcopy_square_t_team;
+ZQR_SDCZ(DECLARE)
+}
+ZQR_FORWARD(zqr_trans_zqr_simatcopy_square_t_par) ZQR_FORWARD(zqr_trans_zqr_dimatcopy_square_t_par)
+ZQR_FORWARD(zqr_trans_zqr_cimatcopy_square_t_par) ZQR_FORWARD(zqr_trans_zqr_zimatcopy_square_t_par)
+
+template <class T, SquareTranspose<T>& parallel, Team<T>& team> void scale_and_transpose(size_t n, T alpha, T* ab, size_t ld)
+{
+    if (!(alpha == T(1))) transpose_square(n, ab, ld, Scaled<T, false>(alpha));
+    else if (n < 65 || !parallel(n, ab, ld, team)) transpose_square(n, ab, ld, Unscaled<T, false>());
+}
+
+// ---- Any shape
+
+// Goes up or down, so that nothing is overwritten before it is read.
+template <class T, bool conjugated> void move_lines(size_t m, size_t n, T alpha, T* ab, size_t lda, size_t ldb)
+{
+    const Scaled<T, conjugated> f(alpha);
+    constexpr int size = Pack<T>::size;
+    for (size_t line = 0; line < m; line++) {
+        const size_t i = lda >= ldb ? line : m - 1 - line;
+        const T* a = ab + i * lda;
+        T* b = ab + i * ldb;
+        if (lda >= ldb) {
+            sweep<T>(n, 0, [=](auto at) { at.store(b, f(at.load(a))); });
+            continue;
+        }
+        size_t j = n;
+        for (; j >= size; j -= size) store(b + j - size, f(load(a + j - size)));
+        while (j--) store1(b + j, f(load1(a + j)));
+    }
+}
+
+// Without memory: each element moves to the place of the next, which moves on in turn.
+template <class T, class F> void transpose_along_cycles(uint64_t m, uint64_t n, T* ab, uint64_t lda, uint64_t ldb, const F& f)
+{
+    const auto is_source = [=](uint64_t p) { return p / lda < m && p % lda < n; };
+    const auto is_target = [=](uint64_t p) { return p / ldb < n && p % ldb < m; };
+    const auto target = [=](uint64_t p) { return p % lda * ldb + p / lda; };
+    const auto source = [=](uint64_t p) { return p % ldb * lda + p / ldb; };
+    for (uint64_t i = 0; i < m; i++) {
+        for (uint64_t j = 0; j < n; j++) {
+            const uint64_t p = i * lda + j;
+            uint64_t q = target(p);
+            if (!is_source(q)) {
+                // The last of a chain makes room for those before it.
+                for (uint64_t from = p;; q = from, from = source(from)) {
+                    store1(ab + q, f(load1(ab + from)));
+                    if (!is_target(from)) break;
+                }
+                continue;
+            }
+            while (q > p && is_source(q)) q = target(q);
+            if (q != p) continue;  // in a chain, or in a cycle that its first element has moved
+            const Pack<T> last = load1(ab + p);
+            for (uint64_t from = source(p); from != p; q = from, from = source(from))
+                store1(ab + q, f(load1(ab + from)));
+            store1(ab + q, f(last));
+        }
+    }
+}
+
+template <class T, bool conjugated> void transpose_any(size_t m, size_t n, T alpha, T* ab, size_t lda, size_t ldb)
+{
+    const Scaled<T, conjugated> f(alpha);
+    alignas(16) char small[4096];
+    const uint64_t bytes = uint64_t(m) * n * sizeof(T);
+    const bool fits = bytes <= sizeof small;
+    T* lines = (T*)(fits ? small : bytes > SIZE_MAX ? nullptr : zqr_serv_allocate(bytes, 64));
+    if (!lines) return transpose_along_cycles(m, n, ab, lda, ldb, f);
+    copy_transposed(m, n, f, ab, lda, lines, m);
+    for (size_t j = 0; j < n; j++) memcpy(ab + j * ldb, lines + j * m, m * sizeof(T));
+    if (!fits) zqr_serv_deallocate(lines);
+}
+
+template <class T, bool conjugated> void scale_dense(size_t n, T alpha, T* ab)
+{
+    move_lines<T, conjugated>(n, n, alpha, ab, n, n);
+}
+template <class T> void adjoint_dense(size_t n, T alpha, T* ab) { transpose_square(n, ab, n, Scaled<T, true>(alpha)); }
+
+template <class T, SquareTranspose<T>& parallel, Team<T>& team>
+void in_place(char ordering, char letter, size_t rows, size_t columns, T alpha, T* ab, size_t lda, size_t ldb)
+{
+    if (!rows || !columns) return;
+    const Operation op = operation<T>(letter);
+    if (rows == columns && lda == ldb) {
+        if (op == transpose) return scale_and_transpose<T, parallel, team>(rows, alpha, ab, lda);
+        if constexpr (is_complex<T>)
+            if (op == adjoint && lda == rows) return adjoint_dense(rows, alpha, ab);
+    }
+    by_ordering(ordering, rows, columns, [=](size_t m, size_t n) {
+        const auto run = [=](auto kernel) { kernel(m, n, alpha, ab, lda, ldb); };
+        switch (op) {
+        case conjugate: return run(move_lines<T, true>);
+        case plain: return run(move_lines<T, false>);
+        case transpose: return run(transpose_any<T, false>);
+        case adjoint: return run(transpose_any<T, true>);
+        case unknown: return;
+        }
+    });
+}
+
+} // namespace
+
+#define PARALLEL(l, T) T, zqr_trans_zqr_##l##imatcopy_square_t_par, zqr_trans_r7v_zqr_##l##imatcopy_square_t_team
+#define ENTRIES(l, T)                                                                                 \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##imatcopy, in_place<PARALLEL(l, T)>)                          \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##imatcopy_square_n, scale_dense<T, false>)                    \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##imatcopy_square_t, scale_and_transpose<PARALLEL(l, T)>)      \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##imatcopy_square_t_team, exchange_block_lines<T>)             \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##imatcopy_square_t_64x64n, exchange_block_run<T>)             \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##imatcopy_mipt_n, move_lines<T, false>)                       \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##imatcopy_mipt_t, transpose_any<T, false>)                    \
+    ZQR_EXPORT_AS(zqr_trans_r7v_##l##sqtrans, transpose_blocks<T>)                                    \
+    ZQR_EXPORT_AS(zqr_trans_r7v_##l##sqtrans_team, decline_team)
+#define COMPLEX_ENTRIES(l, T)                                                                         \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##imatcopy_square_r, scale_dense<T, true>)                     \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##imatcopy_square_c, adjoint_dense<T>)                         \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##imatcopy_mipt_r, move_lines<T, true>)                        \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##imatcopy_mipt_c, transpose_any<T, true>)
+ZQR_SDCZ(ENTRIES) ZQR_CZ(COMPLEX_ENTRIES)
+ZQR_EXPORT_AS(zqr_trans_r7v_dsoi_init, nothing_to_set_up)
+
+} // namespace zqr::trans

@@ -1,0 +1,88 @@
+// Matrices walked in square tiles that fit into registers: transposing one costs little more than copying it.
+#pragma once
+
+#include "common/simd.h"
+#include <algorithm>
+
+namespace zqr::trans {
+
+template <class T, int size> struct Tile {
+    Pack<T> row[size];
+
+    // Each register becomes f(register).
+    template <class F> ZQR_INLINE friend Tile apply(const F& f, Tile t)
+    {
+        for (auto& row : t.row) row = f(row);
+        return t;
+    }
+    ZQR_INLINE friend Tile operator+(Tile a, const Tile& b)
+    {
+        for (int r = 0; r < size; r++) a.row[r] += b.row[r];
+        return a;
+    }
+    ZQR_INLINE friend Tile transposed(const Tile& t)
+    {
+        if constexpr (size == 1) return t;
+        else if constexpr (size == 2) {
+            const auto a = (Doubles)t.row[0].v, b = (Doubles)t.row[1].v;
+            using V = typename Pack<T>::Vector;
+            return {{{(V)__builtin_shufflevector(a, b, 0, 2)}, {(V)__builtin_shufflevector(a, b, 1, 3)}}};
+        } else {
+            const auto a = t.row[0].v, b = t.row[1].v, c = t.row[2].v, d = t.row[3].v;
+            const auto ab = __builtin_shufflevector(a, b, 0, 4, 1, 5), cd = __builtin_shufflevector(c, d, 0, 4, 1, 5),
+                       AB = __builtin_shufflevector(a, b, 2, 6, 3, 7), CD = __builtin_shufflevector(c, d, 2, 6, 3, 7);
+            return {{{__builtin_shufflevector(ab, cd, 0, 1, 4, 5)}, {__builtin_shufflevector(ab, cd, 2, 3, 6, 7)},
+                     {__builtin_shufflevector(AB, CD, 0, 1, 4, 5)}, {__builtin_shufflevector(AB, CD, 2, 3, 6, 7)}}};
+        }
+    }
+};
+
+// The tile with element (i, j) in its corner, or with size 1 that element alone.
+template <class T, int tile_size> struct TileAt {
+    static constexpr int size = tile_size;
+    size_t i, j;
+
+    ZQR_INLINE Tile<T, size> load(const T* p, size_t ld) const
+    {
+        Tile<T, size> t;
+        for (int r = 0; r < size; r++) t.row[r] = size > 1 ? zqr::load(p + (i + r) * ld + j) : load1(p + i * ld + j);
+        return t;
+    }
+    ZQR_INLINE void store(T* p, size_t ld, const Tile<T, size>& t) const
+    {
+        for (int r = 0; r < size; r++)
+            size > 1 ? zqr::store(p + (i + r) * ld + j, t.row[r]) : store1(p + i * ld + j, t.row[r]);
+    }
+    // Its mirror image, in the same or another matrix.
+    ZQR_INLINE TileAt mirrored() const { return {j, i}; }
+};
+
+// Calls step(at) for all tiles of m lines of n elements; with `lower` for those on and below the diagonal of a square.
+// They come in squares as wide as a cache line: a line is then used up at once, also when the lines of a column share a
+// few places in the cache.
+template <class T, bool lower = false, class Step> void for_tiles(size_t m, size_t n, Step step)
+{
+    constexpr int size = Pack<T>::size;
+    constexpr size_t side = 64 / sizeof(T);
+    for (size_t i0 = 0; i0 < m; i0 += side) {
+        for (size_t j0 = 0; j0 < (lower ? i0 + 1 : n); j0 += side) {
+            const bool diagonal = lower && i0 == j0;
+            if (m - i0 >= side && n - j0 >= side && !diagonal) {
+                for (size_t i = 0; i < side; i += size)
+#pragma GCC unroll 4
+                    for (size_t j = 0; j < side; j += size) step(TileAt<T, size>{i0 + i, j0 + j});
+                continue;
+            }
+            const size_t rows = std::min(side, m - i0), columns = std::min(side, n - j0);
+            const size_t whole_rows = rows - rows % size, whole_columns = columns - columns % size;
+            for (size_t i = 0; i < whole_rows; i += size)
+                for (size_t j = 0; j < (diagonal ? i + 1 : whole_columns); j += size)
+                    step(TileAt<T, size>{i0 + i, j0 + j});
+            for (size_t i = 0; i < rows; i++)
+                for (size_t j = i < whole_rows ? whole_columns : 0; j < (diagonal ? i + 1 : columns); j++)
+                    step(TileAt<T, 1>{i0 + i, j0 + j});
+        }
+    }
+}
+
+} // namespace zqr::trans
