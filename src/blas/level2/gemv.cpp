@@ -3,15 +3,15 @@
 namespace zqr {
 namespace {
 
-// y += alpha A x. The factor alpha x is formed once per column.
+// y += alpha A x. With `aligned` whole registers begin where y, or else A, lies on a 16-byte boundary.
 template <Orders orders, int... widths, class T, class Y>
-ZQR_INLINE Y add_columns(int m, int n, T alpha, const T* a, int lda, const T* x, int incx, Y y)
+ZQR_INLINE Y add_columns(int m, int n, T alpha, const T* a, int lda, const T* x, int incx, Y y, bool aligned)
 {
     in_blocks<widths...>(0, n, [&](auto width, int j) {
         const Columns<T, width> block(Full<const T>{a, lda}, j);
         Pack<T> t[width];
         set_factors(t, alpha, x + j * incx, incx);
-        add<orders>(m, peel(y.guide(block.at[width - 1])), block, t, y);
+        add<orders>(m, aligned ? peel(y.guide(block.at[width - 1])) : 0, block, t, y);
     });
     return y;
 }
@@ -19,23 +19,22 @@ ZQR_INLINE Y add_columns(int m, int n, T alpha, const T* a, int lda, const T* x,
 template <class T> void add_product(int m, int n, T alpha, const T* a, int lda, const T* x, int incx, T* y, int incy)
 {
     constexpr bool z = sizeof(T) == 16;
-    constexpr Orders by_address = z                ? Orders("y01+23")
+    if (incy == 1 && (incx == 1 || !z)) {
+        // Where both vectors are contiguous, a row before the first aligned one is summed in its own way.
+        constexpr Orders orders = z                ? Orders("y01+23")
                                   : is_complex<T>  ? Orders("y01+23", "y0123")
                                   : sizeof(T) == 8 ? Orders("y0123+4567", "y01234567")
                                                    : left_to_right;
-    // A peeled row is summed in its own way only where both vectors are contiguous.
-    if (incy == 1 && incx == 1) {
-        if constexpr (is_complex<T>) add_columns<by_address, 4, 2, 1>(m, n, alpha, a, lda, x, 1, Rows<T>{y, 1});
-        else add_columns<by_address, 8, 4, 2, 1>(m, n, alpha, a, lda, x, 1, Rows<T>{y, 1});
-    } else if (incy == 1) {
-        add_columns<left_to_right, 4, 2, 1>(m, n, alpha, a, lda, x, incx, Rows<T>{y, 1});
+        const Rows<T> rows = {y, 1};
+        if constexpr (is_complex<T>) add_columns<orders, 4, 2, 1>(m, n, alpha, a, lda, x, incx, rows, incx == 1);
+        else add_columns<orders, 8, 4, 2, 1>(m, n, alpha, a, lda, x, incx, rows, incx == 1);
     } else if (incy != 0) {
-        add_columns<left_to_right, 4, 2, 1>(m, n, alpha, a, lda, x, incx, Rows<T>{y, incy});
+        add_columns<left_to_right, 4, 2, 1>(m, n, alpha, a, lda, x, incx, Rows<T>{y, incy}, false);
     } else {
         Total<T> total = {load1(y)};
         constexpr Orders orders = z ? Orders("01y") : left_to_right;
-        if constexpr (is_complex<T>) total = add_columns<orders, 2, 1>(m, n, alpha, a, lda, x, incx, total);
-        else total = add_columns<orders, 4, 1>(m, n, alpha, a, lda, x, incx, total);
+        if constexpr (is_complex<T>) total = add_columns<orders, 2, 1>(m, n, alpha, a, lda, x, incx, total, true);
+        else total = add_columns<orders, 4, 1>(m, n, alpha, a, lda, x, incx, total, true);
         store1(y, total.sum);
     }
 }
@@ -84,7 +83,7 @@ void add_product_z(const char*, const int* m, const int* n, const Z* alpha, cons
     const int* incx, const Z*, Z* y, const int* incy)
 {
     const int ix = contiguous ? 1 : *incx, iy = contiguous ? 1 : *incy;
-    add_columns<"01y", 2, 1>(*m, *n, *alpha, a, *lda, x, ix, Rows<Z>{y, iy});
+    add_columns<"01y", 2, 1>(*m, *n, *alpha, a, *lda, x, ix, Rows<Z>{y, iy}, false);
 }
 
 // Sums the products with the real and with the imaginary parts of A apart and joins them at the end.
