@@ -53,6 +53,7 @@ void multiply(const char* side, const char* uplo, const int* m, const int* n, co
     // Adds what A's rows (left) or columns (right) from i on get from its columns or rows from l on.
     struct Range { int at, size; };
     const auto add = [&](Range i, Range l, T factor, const T* square) {
+        if (!l.size) return;
         const bool stored = square || upper == (left ? i.at < l.at : l.at < i.at);
         const char trans = stored ? 'N' : hermitian ? 'C' : 'T';
         const Range row = left == stored ? i : l, column = left == stored ? l : i;
