@@ -50,10 +50,11 @@ void add_pair(int j, int k, T alpha, Full<const T> column, const T* x, T* y)
 template <bool upper, class T>
 void add_columns(int n, int k, T alpha, Full<const T> column, const T* x, int incx, T* y, int incy)
 {
+    const Pack<T> factor = all(alpha);
     const auto add_single = [&](int j, auto unit) {
         const int from = upper ? std::max(0, j - k) : j + 1, to = upper ? j : std::min(n, j + k + 1);
         constexpr bool one = decltype(unit)::value;
-        add_block<single<upper, one>, upper, 1>(j, from, to, alpha, column, x, one ? 1 : incx, y, one ? 1 : incy);
+        add_block<single<upper, one>, upper, 1>(j, from, to, factor, column, x, one ? 1 : incx, y, one ? 1 : incy);
     };
     if (incx != 1 || incy != 1) {
         for (int j = 0; j < n; j++) add_single(j, std::false_type{});

@@ -20,9 +20,10 @@ template <class T> struct Band {
 // y += alpha A x, each y in the order of the columns.
 template <class T> void add_product(const Band<T>& a, T alpha, const T* x, int incx, T* y, int incy)
 {
+    const Pack<T> factor = all(alpha);
     in_blocks<4, 1>(0, a.n, [&](auto width, int j) {
         Pack<T> t[width];
-        set_factors(t, alpha, x + j * incx, incx);
+        set_factors(t, factor, x + j * incx, incx);
         const auto add_rows = [&](int k, int from, int to) {
             Rows<T> rows = {y + from * incy, incy};
             add<left_to_right>(to - from, -1, Columns<T, 1>(a.column, j + k, from), {t[k]}, rows);

@@ -32,10 +32,11 @@ template <class T> struct Products {
 private:
     template <Orders orders, int... widths, class Y> ZQR_INLINE Y add_blocks(Y y, int incx, bool singly) const
     {
+        const Pack<T> factor = all(alpha);
         in_blocks<widths...>(0, n, [&](auto width, int j) {
             const Columns<T, width> block(a, j);
             Pack<T> t[width], s[width] = {};
-            set_factors(t, alpha, x1 + j * incx1, incx1);
+            set_factors(t, factor, x1 + j * incx1, incx1);
             add_and_dot<orders>(m, singly ? -1 : peel(y.guide(block.at[width - 1])), block, t, x2, incx, y, s);
             for (int k = 0; k < width; k++) y2[(j + k) * incy2] = alpha * s[k].first() + y2[(j + k) * incy2];
         });

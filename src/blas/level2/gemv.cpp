@@ -7,10 +7,11 @@ namespace {
 template <Orders orders, int... widths, class T, class Y>
 ZQR_INLINE Y add_columns(int m, int n, T alpha, const T* a, int lda, const T* x, int incx, Y y, bool aligned)
 {
+    const Pack<T> factor = all(alpha);
     in_blocks<widths...>(0, n, [&](auto width, int j) {
         const Columns<T, width> block(Full<const T>{a, lda}, j);
         Pack<T> t[width];
-        set_factors(t, alpha, x + j * incx, incx);
+        set_factors(t, factor, x + j * incx, incx);
         add<orders>(m, aligned ? peel(y.guide(block.at[width - 1])) : 0, block, t, y);
     });
     return y;

@@ -58,9 +58,10 @@ template <class T, int n> struct RealColumns : Columns<T, n> {
 template <Orders orders, int... widths, class T, class Y>
 ZQR_INLINE Y add_columns(int m, int n, Cx<T> alpha, Full<const T> a, const Cx<T>* x, int incx, int peel, Y y)
 {
+    const Pack<Cx<T>> factor = all(alpha);
     in_blocks<widths...>(0, n, [&](auto width, int j) {
         Pack<Cx<T>> t[width];
-        set_factors(t, alpha, x + j * incx, incx);
+        set_factors(t, factor, x + j * incx, incx);
         add<orders>(m, peel, RealColumns<T, width>(a, j), t, y);
     });
     return y;

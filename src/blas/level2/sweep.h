@@ -100,11 +100,11 @@ template <class T, int n> struct Columns {
 // Whether there are whole registers after the peeled rows; without them no row counts as peeled.
 template <class T> ZQR_INLINE int useful_peel(int rows, int peel) { return rows - peel < Pack<T>::size ? -1 : peel; }
 
-// The factors t = alpha x, one per column of a block.
-template <class T, int n> ZQR_INLINE void set_factors(Pack<T> (&t)[n], T alpha, const T* x, int incx)
+// The factors t = alpha x, one per column of a block. alpha fills its register once per call, not per block: a complex
+// one goes through memory in two parts, and the load that joins them has to wait.
+template <class T, int n> ZQR_INLINE void set_factors(Pack<T> (&t)[n], Pack<T> alpha, const T* x, int incx)
 {
-    const Pack<T> factor = all(alpha);
-    for (int k = 0; k < n; k++) t[k] = all(x[k * incx]) * factor;
+    for (int k = 0; k < n; k++) t[k] = all(x[k * incx]) * alpha;
 }
 
 template <Orders orders, int columns, class At, class Term> ZQR_INLINE auto add_row(At at, int peel, Term term)

@@ -43,9 +43,10 @@ template <class T> constexpr Recipe packed(bool upper, bool unit)
 template <Recipe how, bool upper, class T, class Column>
 void add_columns(int from, int to, int n, T alpha, Column column, const T* x, int incx, T* y, int incy)
 {
+    const Pack<T> factor = all(alpha);
     in_blocks<how.width, 1>(from, to, [&](auto width, int j) {
         const int begin = upper ? 0 : j + width, end = upper ? j : n;
-        add_block<how, upper, width>(j, begin, end, alpha, column, x, incx, y, incy);
+        add_block<how, upper, width>(j, begin, end, factor, column, x, incx, y, incy);
     });
 }
 

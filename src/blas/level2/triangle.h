@@ -30,10 +30,10 @@ template <class T> ZQR_INLINE Pack<T> times_diagonal(Pack<T> a, Pack<T> t)
 // What `width` stored columns from j on and their mirror images add to y := y + alpha A x. Besides the block on the
 // diagonal they have the rows from .. to - 1.
 template <Recipe how, bool upper, int width, class T, class Column>
-ZQR_INLINE void add_block(int j, int from, int to, T alpha, const Column& column, const T* x, int incx, T* y, int incy)
+ZQR_INLINE void add_block(int j, int from, int to, Pack<T> alpha, const Column& column, const T* x, int incx, T* y,
+    int incy)
 {
     const Columns<T, width> block(column, j, j);
-    const Pack<T> factor = all(alpha);
     Pack<T> t[width], s[width] = {};
     set_factors(t, alpha, x + j * incx, incx);
     T* const yj = y + j * incy;
@@ -49,7 +49,7 @@ ZQR_INLINE void add_block(int j, int from, int to, T alpha, const Column& column
             store1(yj + r * incy, add_up<how.block[r].of(width)>([&](char c) __attribute__((always_inline)) {
                 const int k = c - '0';
                 if (c == 'y') return load1(yj + r * incy);
-                if (c == 's') return s[r] * factor;
+                if (c == 's') return s[r] * alpha;
                 return k == r ? times_diagonal(load1(block.at[k] + r), t[k]) : load1(block.at[k] + r) * t[k];
             }));
         });
@@ -82,7 +82,7 @@ ZQR_INLINE void add_block(int j, int from, int to, T alpha, const Column& column
         }
         add_block_rows();
     } else if (how.width != 2 || width == 2) {  // the odd last column has no sum
-        for (int k = 0; k < width; k++) store1(yj + k * incy, load1(yj + k * incy) + s[k] * factor);
+        for (int k = 0; k < width; k++) store1(yj + k * incy, load1(yj + k * incy) + s[k] * alpha);
     }
 }
 
