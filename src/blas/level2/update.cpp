@@ -18,11 +18,11 @@ template <class T, int n, class Step> ZQR_INLINE void each_row(int rows, T* cons
 
 // a += x t for each of some columns with its own t
 template <int columns, class T>
-void update_columns(int rows, T* const* column, int next, const T* x, int incx, const T* factor)
+void update_columns(int rows, T* const* column, int next, const T* x, int incx, const Pack<T>* factor)
 {
     T* a[columns];
     Pack<T> t[columns];
-    for (int k = 0; k < columns; k++) a[k] = column[k], t[k] = all(factor[k]);
+    for (int k = 0; k < columns; k++) a[k] = column[k], t[k] = factor[k];
     each_row(rows, a, next, [&](auto at) {
         const Pack<T> xi = load(at, x, incx);
         for (int k = 0; k < columns; k++) at.store(a[k], at.load(a[k]) + xi * t[k]);
@@ -31,18 +31,17 @@ void update_columns(int rows, T* const* column, int next, const T* x, int incx, 
 
 // a += x t + y u. Whether the two terms are added to each other first is part of each routine's rounding.
 template <class T>
-void update_column(int rows, T* column, int next, const T* x, int incx, T t, const T* y, int incy, T u,
+void update_column(int rows, T* column, int next, const T* x, int incx, Pack<T> t, const T* y, int incy, Pack<T> u,
     bool terms_first)
 {
     T* const a[] = {column};
-    const Pack<T> ts = all(t), us = all(u);
     if (terms_first) {
         each_row(rows, a, next, [&](auto at) {
-            at.store(a[0], (load(at, x, incx) * ts + load(at, y, incy) * us) + at.load(a[0]));
+            at.store(a[0], (keep(load(at, x, incx)) * t + keep(load(at, y, incy)) * u) + at.load(a[0]));
         });
     } else {
         each_row(rows, a, next, [&](auto at) {
-            at.store(a[0], (at.load(a[0]) + load(at, x, incx) * ts) + load(at, y, incy) * us);
+            at.store(a[0], (at.load(a[0]) + keep(load(at, x, incx)) * t) + keep(load(at, y, incy)) * u);
         });
     }
 }
@@ -56,20 +55,19 @@ void ger(const int* rows, const int* columns, const T* factor, const T* x, const
 {
     const int m = *rows, n = *columns, ix = *incx, iy = *incy, ld = *lda;
     if (m < 1 || n < 1) return;
-    const T alpha = *factor;
-    if (alpha == 0) return;
+    const Pack<T> alpha = all(*factor);
+    if (alpha.first() == 0) return;
     x = start(x, m, ix);
     y = start(y, n, iy);
     // Four columns share a pass, whichever take part.
     T* column[4];
-    T factors[4];
+    Pack<T> factors[4];
     int waiting = 0;
     for (int j = 0; j < n; j++) {
-        const T yj = y[j * iy];
-        if (yj == 0) continue;
-        const T t = alpha * (conjugate ? conj(yj) : yj);
+        if (y[j * iy] == 0) continue;
+        const Pack<T> t = conj(all(y[j * iy]), conjugate) * alpha;
         // Only a factor that underflows in the strided complex update lets an infinite x through.
-        if (t == 0 && (!is_complex<T> || ix == 1)) continue;
+        if (t.first() == 0 && (!is_complex<T> || ix == 1)) continue;
         column[waiting] = a + j * ld;
         factors[waiting++] = t;
         if (waiting == 4) update_columns<4>(m, column, 4 * ld, x, ix, factors), waiting = 0;
@@ -104,25 +102,29 @@ struct Triangle {
 template <class T> ZQR_INLINE T diagonal(T a) { return a; }
 template <class T> ZQR_INLINE Cx<T> diagonal(Cx<T> a) { return {a.re, 0}; }
 
-template <class T> ZQR_INLINE T times(T a, T b) { return a * b; }
-template <class T> ZQR_INLINE Cx<T> times(T a, Cx<T> b) { return {a * b.re, a * b.im}; }
+// Part by part, a times this is the conjugate of a times r.
+template <class T> ZQR_INLINE Pack<T> mirror(Real<T> r)
+{
+    if constexpr (is_complex<T>) return all(T(r, -r));
+    else return all(r);
+}
 
 // A += alpha x x^H
 template <class T, class Column>
 void rank_one(const Triangle& part, Real<T> alpha, const T* x, int incx, Column column)
 {
     x = start(x, part.n + part.outside, incx);
+    const Pack<T> factor = mirror<T>(alpha);
     for (int j = 0; j < part.n; j++) {
         const int d = part.diagonal(j), from = part.from(j);
         T* a = column(j);
-        const T xj = x[d * incx];
-        if (xj == 0) {
+        if (x[d * incx] == 0) {
             a[d] = diagonal(a[d]);
             continue;
         }
-        const T t = times(alpha, conj(xj));
-        a[d] = diagonal(a[d] + xj * t);
-        if (is_complex<T> && incx == 1 && t == 0) continue;
+        const Pack<T> xj = all(x[d * incx]), t = {xj.v * factor.v};
+        a[d] = diagonal((load1(a + d) + xj * t).first());
+        if (is_complex<T> && incx == 1 && t.first() == 0) continue;
         a += from;
         update_columns<1>(part.to(j) - from, &a, column(j + 1) - column(j), x + from * incx, incx, &t);
     }
@@ -136,6 +138,7 @@ void rank_two(const Triangle& part, T alpha, const T* x, int incx, const T* y, i
     x = start(x, part.n + part.outside, incx);
     y = start(y, part.n + part.outside, incy);
     const bool unit = incx == 1 && incy == 1;
+    const Pack<T> factor = all(alpha), conjugate = mirror<T>(1);
     const auto active = [&](int j) {
         const int d = part.diagonal(j);
         return !(x[d * incx] == 0 && y[d * incy] == 0);
@@ -147,17 +150,18 @@ void rank_two(const Triangle& part, T alpha, const T* x, int incx, const T* y, i
             a[d] = diagonal(a[d]);
             continue;
         }
-        const T xj = x[d * incx], yj = y[d * incy], t = alpha * conj(yj), u = conj(alpha * xj);
+        const Pack<T> xj = all(x[d * incx]), yj = all(y[d * incy]), own = load1(a + d);
+        const Pack<T> t = conj(yj) * factor, u = {(xj * factor).v * conjugate.v};
         const bool last = (j | 1) == part.n, paired = in_pairs && unit && !last && active(j ^ 1);
         const bool terms_first = !unit || paired, left_out = paired && part.upper == (j % 2 == 1);
         const bool sum_first = !is_complex<T> && terms_first && !left_out;
-        T own = sum_first ? (xj * t + yj * u) + a[d] : (xj * t + a[d]) + yj * u;
+        const Pack<T> sum = sum_first ? (xj * t + yj * u) + own : (xj * t + own) + yj * u;
+        a[d] = diagonal(sum.first());
         if constexpr (!is_complex<T>) {
             // The last lower column takes both terms at once, unless their product leaves the range on its way.
-            const T twice = 2 * xj * yj;
-            if (in_pairs && unit && last && !part.upper && std::isnormal(twice)) own = twice * alpha + a[d];
+            const T twice = 2 * xj.first() * yj.first();
+            if (in_pairs && unit && last && !part.upper && std::isnormal(twice)) a[d] = twice * alpha + own.first();
         }
-        a[d] = diagonal(own);
         update_column(part.to(j) - from, a + from, column(j + 1) - column(j), x + from * incx, incx, t,
             y + from * incy, incy, u, terms_first);
     }
