@@ -64,6 +64,45 @@ ZQR_DFT(32, float)
 #undef ZQR_DFT_OF
 #undef ZQR_DFT_OF_PARTS
 
+/* Vectors. A name ends in the type of its elements: 8u, 16u, 32u unsigned integers, 8s to 64s signed ones, 32f and 64f
+   floating-point numbers, with a c after it complex ones. len counts elements. _I overwrites the last operand.
+   The answer is 0 or a negative status: -8 null pointer, -6 a length below 1 or too long for the memory; nothing is
+   written then. Source and destination may be the same vector, but not overlap otherwise. */
+typedef struct { signed char re, im; } zqr_8sc;
+typedef struct { short re, im; } zqr_16sc;
+typedef struct { int re, im; } zqr_32sc;
+typedef struct { long long re, im; } zqr_64sc;
+typedef struct { float re, im; } zqr_32fc;
+typedef struct { double re, im; } zqr_64fc;
+
+/* Blocks on 64-byte boundaries, or NULL. */
+#define ZQR_MALLOC(t, T) T* zqr_dft_r7v_rvosMalloc_##t(int len);
+ZQR_MALLOC(8u, unsigned char) ZQR_MALLOC(8s, signed char) ZQR_MALLOC(8sc, zqr_8sc)
+ZQR_MALLOC(16u, unsigned short) ZQR_MALLOC(16s, short) ZQR_MALLOC(16sc, zqr_16sc)
+ZQR_MALLOC(32u, unsigned) ZQR_MALLOC(32s, int) ZQR_MALLOC(32sc, zqr_32sc)
+ZQR_MALLOC(64s, long long) ZQR_MALLOC(64sc, zqr_64sc)
+ZQR_MALLOC(32f, float) ZQR_MALLOC(32fc, zqr_32fc) ZQR_MALLOC(64f, double) ZQR_MALLOC(64fc, zqr_64fc)
+#undef ZQR_MALLOC
+void zqr_dft_r7v_rvosFree(void* block);
+
+#define ZQR_FILL(t, T)                                           \
+    int zqr_dft_r7v_rvosCopy_##t(const T* src, T* dst, int len); \
+    int zqr_dft_r7v_rvosZero_##t(T* dst, int len);               \
+    int zqr_dft_r7v_rvosSet_##t(T value, T* dst, int len);
+ZQR_FILL(8u, unsigned char) ZQR_FILL(16s, short) ZQR_FILL(16sc, zqr_16sc) ZQR_FILL(32s, int) ZQR_FILL(32sc, zqr_32sc)
+ZQR_FILL(64s, long long) ZQR_FILL(64sc, zqr_64sc)
+ZQR_FILL(32f, float) ZQR_FILL(32fc, zqr_32fc) ZQR_FILL(64f, double) ZQR_FILL(64fc, zqr_64fc)
+#undef ZQR_FILL
+
+/* Products with a constant and of two vectors. */
+#define ZQR_MULTIPLY(t, T)                                                            \
+    int zqr_dft_r7v_rvosMulC_##t(const T* src, T value, T* dst, int len);             \
+    int zqr_dft_r7v_rvosMulC_##t##_I(T value, T* src_dst, int len);                   \
+    int zqr_dft_r7v_rvosMul_##t(const T* src1, const T* src2, T* dst, int len);       \
+    int zqr_dft_r7v_rvosMul_##t##_I(const T* src, T* src_dst, int len);
+ZQR_MULTIPLY(32f, float) ZQR_MULTIPLY(32fc, zqr_32fc) ZQR_MULTIPLY(64f, double) ZQR_MULTIPLY(64fc, zqr_64fc)
+#undef ZQR_MULTIPLY
+
 #ifdef __cplusplus
 }
 #endif
