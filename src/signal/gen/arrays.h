@@ -1,6 +1,7 @@
 // Where complex numbers lie in memory: as (re, im), with real and imaginary parts in two arrays, or, between the
 // passes of a mixed-radix transform, in blocks of as many real parts as fill a register, then their imaginary parts.
-// load and store move a register of complex numbers, load1 and store1 one of them, load_block a block.
+// load and store move a register of complex numbers, load1 and store1 one of them, load_block a block; from(i) is the
+// array from element i on, and plain() one that takes blocks for ordinary complex numbers.
 #pragma once
 
 #include "signal/gen/lanes.h"
@@ -8,6 +9,15 @@
 namespace zqr {
 
 template <class T> constexpr int block = Pack<T>::size;
+
+// p + i, as a pointer of which g++ knows nothing else. Otherwise it advances one for each row that a loop touches, and
+// those don't fit the registers.
+template <class T> ZQR_INLINE T* advanced(T* p, int i)
+{
+    p += i;
+    asm("" : "+r"(p));
+    return p;
+}
 
 template <class C> struct Interleaved {
     using T = Real<std::remove_const_t<C>>;
@@ -43,6 +53,7 @@ template <class C> struct Interleaved {
             store(i + 1, {__builtin_shufflevector(z.re, z.im, 1, 3)});
         }
     }
+    ZQR_INLINE Interleaved from(int i) const { return {advanced(x, i)}; }
     ZQR_INLINE Interleaved plain() const { return *this; }
 };
 template <class C> Interleaved(C*) -> Interleaved<C>;
@@ -62,6 +73,7 @@ template <class C> struct Blocked : Interleaved<C> {
         zqr::store(at, Pack<T>{z.re});
         zqr::store(at + block<T>, Pack<T>{z.im});
     }
+    ZQR_INLINE Blocked from(int i) const { return {advanced(this->x, i)}; }
     ZQR_INLINE Interleaved<C> plain() const { return *this; }
 };
 template <class C> Blocked(C*) -> Blocked<C>;
@@ -98,6 +110,7 @@ template <class R> struct TwoArrays {
         zqr::store(re + i, Pack<T>{z.re});
         zqr::store(im + i, Pack<T>{z.im});
     }
+    ZQR_INLINE TwoArrays from(int i) const { return {advanced(re, i), advanced(im, i)}; }
     ZQR_INLINE TwoArrays plain() const { return *this; }
 };
 template <class R> TwoArrays(R*, R*) -> TwoArrays<R>;

@@ -102,28 +102,28 @@ ZQR_INLINE void twiddle_block(const Cx<T>* x, Sink y, int m, const Cx<T>* twiddl
     using X = Pack<Cx<T>>;
     using Y = Split<Vector<T>>;
     const T* w = (const T*)twiddles;
-    const auto with_parts_apart = [&](int j, auto source, auto y) ZQR_LAMBDA {
+    const auto with_parts_apart = [&](auto source, auto y) ZQR_LAMBDA {
         Y out[F];
         dft<F, sign>(Fetched{[&](int r) ZQR_LAMBDA {
-            const Y z = source.load_block(r * m + j);
+            const Y z = source.load_block(r * m);
             const T* at = w + 2 * block<T> * (r - 1);
             return r ? rotated<sign>(z, Y{load_aligned(at), load_aligned(at + block<T>)}) : z;
         }}, out);
         w += 2 * block<T> * (F - 1);
-        unroll<F>([&](auto k) ZQR_LAMBDA { y.store_block(k * m + j, out[k]); });
+        unroll<F>([&](auto k) ZQR_LAMBDA { y.store_block(k * m, out[k]); });
     };
-    const auto as_they_are = [&](int j) ZQR_LAMBDA {
+    const auto as_they_are = [&](auto source, auto y) ZQR_LAMBDA {
         X out[F];
         dft<F, sign>(Fetched{[&](int r) ZQR_LAMBDA {
-            const X z = load(x + r * m + j);
+            const X z = source.load(r * m);
             return r ? rotated<sign>(z, X{load_aligned(w + block<T> * (r - 1))}) : z;
         }}, out);
         w += block<T> * (F - 1);
-        unroll<F>([&](auto k) ZQR_LAMBDA { y.store(k * m + j, out[k]); });
+        unroll<F>([&](auto k) ZQR_LAMBDA { y.store(k * m, out[k]); });
     };
 
     if (F % 2 == 0 || m % block<T> == 0) {  // even factors meet only blocked data
-        for (int j = 0; j <= m - block<T>; j += block<T>) with_parts_apart(j, Blocked{x}, y);
+        for (int j = 0; j <= m - block<T>; j += block<T>) with_parts_apart(Blocked{x}.from(j), y.from(j));
         return;
     }
     int j = 0;
@@ -135,9 +135,9 @@ ZQR_INLINE void twiddle_block(const Cx<T>* x, Sink y, int m, const Cx<T>* twiddl
         w += 2 * (F - 1);
     }
     if constexpr (F == 3 && sizeof(T) == 8) {  // the table of this factor is blocked all the same
-        for (; j < m; j += 2) with_parts_apart(j, Interleaved{x}, y.plain());
+        for (; j < m; j += 2) with_parts_apart(Interleaved{x}.from(j), y.plain().from(j));
     } else {
-        for (; j < m; j += X::size) as_they_are(j);
+        for (; j < m; j += X::size) as_they_are(Interleaved{x}.from(j), y.from(j));
     }
 }
 

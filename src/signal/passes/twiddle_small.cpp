@@ -1,5 +1,4 @@
-// g++ orders these butterflies badly for eight registers unless told to mind them: up to 40 % for factors 3 and 5.
-// Larger ones lose by it.
+// Worth up to a quarter for factors 3 and 4; larger ones lose by it.
 #pragma GCC optimize("schedule-insns", "sched-pressure")
 
 #include "signal/dft/kernels.h"
@@ -10,6 +9,5 @@ namespace zqr {
 ZQR_TWIDDLE_EXPORTS(2)
 ZQR_TWIDDLE_EXPORTS(3)
 ZQR_TWIDDLE_EXPORTS(4)
-ZQR_TWIDDLE_EXPORTS(5)
 
 } // namespace zqr
