@@ -49,7 +49,9 @@ void add(const Routine& r, const char* how, int n, int k)
     const bool upper = *how == 'U', far = r.form != 'b' && n > 1000;
     const double elements = r.form == 'b' ? (k + 1.0) * n : 0.5 * n * (n + 1);
     auto a = r.bytes == 4 ? triangle<float>(r, upper, n, k) : triangle<double>(r, upper, n, k);
-    auto x = bench::numbers<double>(2 * n);
+    std::shared_ptr<void> x;
+    if (r.bytes == 4) x = bench::numbers<float>(2 * n);
+    else x = bench::numbers<double>(2 * n);
     const auto call = [=] {
         const int lda = k + 1;
         if (r.form == 'f') r.call(how, how + 1, "N", &n, a.get(), &n, x.get(), &one);
@@ -70,7 +72,7 @@ BENCH(level2_triangular)
         if (only && !strstr(r.name, only)) continue;
         for (const char* how : {"UN", "LN", "UT", "LT"}) {
             if (r.form == 'b') add(r, how, 30000, 8);
-            else for (int n : {8, 50, 200, 2500}) add(r, how, n, 0);
+            else for (int n : {8, 50, 200, 0}) add(r, how, n ? n : (r.bytes == 4 ? 4000 : 2800) / (r.complex ? 1.4 : 1), 0);
         }
     }
 }

@@ -9,7 +9,7 @@ template <bool upper, class T> void multiply_pair(int j, int n, int k, bool unit
 {
     const int outer = upper ? j : j + 1, far = upper ? outer - k : outer + k;
     const T t = x[outer];
-    multiply_block<"y01", upper ? downwards : upwards, 2>(j, upper ? std::max(far + 1, 0) : j + 2, upper ? j : far, unit,
+    multiply_block<"y01", upper ? downwards : upwards, upper, 2>(j, upper ? std::max(far + 1, 0) : j + 2, upper ? j : far, unit,
         column, x, 1);
     if (far >= 0 && far < n) x[far] = x[far] + column(outer)[far] * t;
 }
@@ -18,7 +18,7 @@ template <bool upper, class T> void multiply(int n, int k, bool unit, Full<const
 {
     const auto single = [&](int j, int step) {
         const int from = upper ? std::max(j - k, 0) : j + 1, to = upper ? j : std::min(j + k + 1, n);
-        multiply_block<"y0", upwards, 1>(j, from, to, unit, column, x, step);
+        multiply_block<"y0", upwards, upper, 1>(j, from, to, unit, column, x, step);
     };
     if (inc != 1) {
         for (int i = 0; i < n; i++) single(upper ? i : n - 1 - i, inc);
@@ -59,11 +59,14 @@ void multiply_transposed(int n, int k, const Options& how, Full<const T> column,
             // Whole columns of single complex numbers go in pairs; the inner one tells where registers begin.
             const int inner = upper ? j - 1 : j + 1;
             const bool pair = is_complex<T> && i % 2 == 0 && i + 1 < n - k;
-            dot_rows<1, 1>(j, from, to, peel(pair ? column(inner) + from + inner - j : a + from), how.conjugate, column, x, 1, s);
+            const int p = peel(pair ? column(inner) + from + inner - j : a + from);
+            dot(to - from, p, Columns<T, 1>(column, j, from), how.conjugate, x + from, 1, s);
         } else if constexpr (is_complex<T>) {
             s[0] = add_pairs(s[0], to - from, [&](int i) { return product(upper ? j - 1 - i : j + 1 + i); });
+        } else if constexpr (upper) {
+            dot_upwards<1>(to - from, Columns<T, 1>(column, j, from), false, x + from * inc, inc, s);
         } else {
-            dot_rows<upper ? -1 : 1, 1>(j, from, to, sizeof(T) == 4 ? -1 : peel(a + from), false, column, x, inc, s);
+            dot(to - from, sizeof(T) == 4 ? -1 : peel(a + from), Columns<T, 1>(column, j, from), false, x + from * inc, inc, s);
         }
         store1(x + j * inc, s[0]);
     }
@@ -101,13 +104,14 @@ void complex_tbmv(const char* uplo, const char* trans, const char* diag, const i
     const Options how(uplo, trans, diag);
     if (!by_vectors<T>(how, n, k)) return tbmv(uplo, trans, diag, order, diagonals, a, lda, x, incx);
     by_columns(how.upper, how.upper == how.plain, n, k, band(a, *lda, k, how.upper), start(x, n, inc), inc,
-        [&](T& xj, const T& diagonal, int length, const T* beside, T* run) {
+        [&](T* xj, const T* diagonal, int length, const T* beside, T* run) {
+            const auto times_diagonal = [&](Pack<T> t) { return how.unit ? t : conj(load1(diagonal), how.conjugate) * t; };
+            const Pack<T> t = load1(xj);
             if (how.plain) {
-                add_multiple(length, xj, beside, run, inc);
-                if (!how.unit) xj = xj * diagonal;
+                add_multiple(length, t, beside, run, inc);
+                store1(xj, times_diagonal(t));
             } else {
-                const T t = how.unit ? xj : xj * (how.conjugate ? conj(diagonal) : diagonal);
-                xj = t + dot_product(length, how.conjugate, beside, run, inc);
+                store1(xj, times_diagonal(t) + dot_product(length, how.conjugate, beside, run, inc));
             }
         });
 }

@@ -25,19 +25,19 @@ template <bool upper, class T> void solve(int n, int k, bool unit, Full<const T>
 // Elements j and j + 1. The far row, which one of them lacks, has its turn where the walk over the rows meets it.
 template <bool upper, class T> void solve_transposed_pair(int j, int k, const Options& how, Full<const T> column, T* x)
 {
-    constexpr bool singly = sizeof(T) == 4;
     const int outer = upper ? j : j + 1, far = upper ? j - k : j + 1 + k;
     const int from = upper ? far + 1 : j + 2, to = upper ? j : far;
+    const Columns<T, 2> shared(column, j, from);
     Pack<T> s[2];
     load_block(s, x + j, 1);
     const auto take_far_row = [&] { s[outer - j] -= conj(load1(column(outer) + far), how.conjugate) * load1(x + far); };
     if (upper) {
-        const int p = is_complex<T> ? peel(x + from) : peel(column(j + 1) + from);
-        dot_rows<1, -1>(j, from, to, p, how.conjugate, column, x, 1, s);
+        const int p = is_complex<T> ? peel(x + from) : peel(shared.at[1]);
+        dot(to - from, p, Minus<T, 2>{shared}, how.conjugate, x + from, 1, s);
         take_far_row();
     } else {
         take_far_row();
-        dot_rows<-1, -1>(j, from, to, singly ? -1 : 0, how.conjugate, column, x, 1, s);
+        dot_upwards<-1>(to - from, shared, how.conjugate, x + from, 1, s);
     }
     finish_block<upper>(j, how, s, column, x, 1);
 }
@@ -80,12 +80,12 @@ void tbsv_by_vectors(const char* uplo, const char* trans, const char* diag, cons
     if (n < 1) return;
     const Options how(uplo, trans, diag);
     by_columns(how.upper, how.upper != how.plain, n, k, band(a, *lda, k, how.upper), start(x, n, inc), inc,
-        [&](T& xj, const T& diagonal, int length, const T* beside, T* run) {
-            T t = xj;
-            if (!how.plain) t = t - dot_product(length, how.conjugate, beside, run, inc);
-            if (!how.unit) t = quotient(t, how.conjugate ? conj(diagonal) : diagonal);
-            xj = t;
-            if (how.plain) add_multiple(length, -t, beside, run, inc);
+        [&](T* xj, const T* diagonal, int length, const T* beside, T* run) {
+            Pack<T> t = load1(xj);
+            if (!how.plain) t -= dot_product(length, how.conjugate, beside, run, inc);
+            if (!how.unit) t = divide(t, conjugated(load1(diagonal), how.conjugate));
+            store1(xj, t);
+            if (how.plain) add_multiple(length, {-t.v}, beside, run, inc);
         });
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "blas/level2/sweep.h"
+#include <emmintrin.h>
 #include <utility>
 
 namespace zqr {
@@ -35,27 +36,47 @@ template <int width, class Step> ZQR_INLINE void walk(int n, bool forward, Odd o
     }
 }
 
-// Columns that are read upwards, with a step of -1, and whose products are taken away, with a sign of -1.
-template <class T, int n, int step, int sign> struct Directed : Columns<T, n> {
+// Columns j, j + 1, .. of a walk, from a row outside their block on.
+template <int width, bool forward, class Column> ZQR_INLINE auto columns(const Column& column, int j, int row)
+{
+    Columns<std::remove_const_t<std::remove_pointer_t<decltype(column(0))>>, width> block(column, j, row);
+    if (!forward) block.next = column(j - width) - column(j);
+    return block;
+}
+
+// Columns whose products are taken away.
+template <class T, int n> struct Minus : Columns<T, n> {
     struct Term { Pack<T> a; bool conjugate; };
     friend ZQR_INLINE Term conj(Term t, bool on) { return {t.a, on}; }
-    friend ZQR_INLINE Pack<T> operator*(Term t, Pack<T> x)
-    {
-        const Pack<T> product = conj(t.a, t.conjugate) * x;
-        return {sign < 0 ? -product.v : product.v};
-    }
+    friend ZQR_INLINE Pack<T> operator*(Term t, Pack<T> x) { return {-(conj(t.a, t.conjugate) * x).v}; }
 
-    using Columns<T, n>::Columns;
-    template <class At> ZQR_INLINE Term load(At row, int k) const { return {keep(zqr::load(row, this->at[k], step)), false}; }
+    template <class At> ZQR_INLINE Term load(At row, int k) const { return {Columns<T, n>::load(row, k), false}; }
 };
 
-// s += sign op(A) x for the rows from .. to - 1 of columns j, j + 1, .., the last row first if step is -1.
-template <int step, int sign, int width, class T, class Column>
-ZQR_INLINE void dot_rows(int j, int from, int to, int peel, bool conjugate, const Column& column, const T* x, int inc,
-    Pack<T> (&s)[width])
+// Sums over rows from the last one up. Registers keep the order of memory, so it is their last lane that continues a sum.
+template <class T, int n> struct Upward { Pack<T> (&sums)[n]; };
+template <class T, int n> ZQR_INLINE void split(Upward<T, n>& s)
 {
-    const int first = step > 0 ? from : to - 1;
-    dot(to - from, peel, Directed<T, width, step, sign>(column, j, first), conjugate, x + first * inc, step * inc, s);
+    for (auto& t : s.sums) {
+        split(t);
+        if (sizeof(T) == 8) t.v = exchange<2>(t.v);
+    }
+}
+template <class T, int n> ZQR_INLINE void join(Upward<T, n>& s) { join(s.sums); }
+
+// s += sign op(A) x for these rows, the last one first.
+template <int sign, class T, int n>
+ZQR_INLINE void dot_upwards(int rows, const Columns<T, n>& a, bool conjugate, const T* x, int inc, Pack<T> (&s)[n])
+{
+    Upward<T, n> sums = {s};
+    sweep<T>(rows, sizeof(T) == 4 ? -1 : 0, [&](auto at) {
+        const decltype(at) row = {rows - at.i - (at.whole ? Pack<T>::size : 1)};
+        const Pack<T> xi = load(row, x, inc);
+        for (int k = 0; k < n; k++) {
+            const Pack<T> product = conj(a.load(row, k), conjugate) * xi;
+            s[k].v += sign < 0 ? -product.v : product.v;
+        }
+    }, sums);
 }
 
 // ---- x := A x and x := op(A) x
@@ -94,13 +115,13 @@ template <class T, int width> ZQR_INLINE void store_block(const Pack<T> (&t)[wid
 }
 
 // Columns j, j + 1, .. of A with the rows from .. to - 1 outside their triangle.
-template <Orders rows, Triangle triangle, int width, class T, class Column>
+template <Orders rows, Triangle triangle, bool upper, int width, class T, class Column>
 ZQR_INLINE void multiply_block(int j, int from, int to, bool unit, const Column& column, T* x, int inc)
 {
     Pack<T> t[width], sum[width];
     load_block(t, x + j * inc, inc);
     Rows<T> outside = {x + from * inc, inc};
-    add<rows>(to - from, peel(outside.p), Columns<T, width>(column, j, from), t, outside);
+    add<rows>(to - from, peel(outside.p), columns<width, upper>(column, j, from), t, outside);
 
     const Columns<T, width> block(column, j, j);
     add_triangle<triangle>(unit, sum, [&](int r, char c) __attribute__((always_inline)) {
@@ -112,17 +133,22 @@ ZQR_INLINE void multiply_block(int j, int from, int to, bool unit, const Column&
 
 // ---- x := inv(A) x and x := inv(op(A)) x
 
-// Complex quotients are formed straight from the squared modulus, in numbers wide enough for any.
-template <class T> struct Wider;
-template <> struct Wider<float> { using type = double; };
-template <> struct Wider<double> { using type = long double; };
-
-template <class T> ZQR_INLINE T quotient(T x, T a) { return x / a; }
-template <class T> ZQR_INLINE Cx<T> quotient(Cx<T> x, Cx<T> a)
+// The quotient of the first numbers. Complex ones are formed straight from the squared modulus, in numbers wide enough
+// for any.
+template <class T> ZQR_INLINE Pack<T> divide(Pack<T> x, Pack<T> a)
 {
-    using W = typename Wider<T>::type;
-    const W xr = x.re, xi = x.im, ar = a.re, ai = a.im, modulus = ar * ar + ai * ai;
-    return {T((xr * ar + xi * ai) / modulus), T((xi * ar - xr * ai) / modulus)};
+    x.v[0] /= a.v[0];
+    return x;
+}
+ZQR_INLINE Pack<Cx<float>> divide(Pack<Cx<float>> x, Pack<Cx<float>> a)
+{
+    const Pack<Cx<double>> p = {(Doubles)_mm_cvtps_pd(x.v)}, q = {(Doubles)_mm_cvtps_pd(a.v)};
+    return {_mm_cvtpd_ps((conj(q) * p).v / spread<0>((conj(q) * q).v))};
+}
+ZQR_INLINE Pack<Cx<double>> divide(Pack<Cx<double>> x, Pack<Cx<double>> a)
+{
+    const long double xr = x.v[0], xi = x.v[1], ar = a.v[0], ai = a.v[1], modulus = ar * ar + ai * ai;
+    return {Doubles{double((xr * ar + xi * ai) / modulus), double((xi * ar - xr * ai) / modulus)}};
 }
 
 // Solves for the elements t of a block, from the first or from the last on; a(r, c) is what t[c] counts in row r.
@@ -132,12 +158,17 @@ ZQR_INLINE void substitute(bool unit, Pack<T> (&t)[width], Element a)
     const auto place = [](int i) { return forward ? i : width - 1 - i; };
     for (int i = 0; i < width; i++) {
         const int r = place(i);
-        for (int k = 0; k < i; k++) t[r] -= load1(&a(r, place(k))) * t[place(k)];
-        if (!unit) {
-            const T solved = quotient(t[r].first(), T(a(r, r)));
-            t[r] = load1(&solved);
-        }
+        for (int k = 0; k < i; k++) t[r] -= a(r, place(k)) * t[place(k)];
+        if (!unit) t[r] = divide(t[r], a(r, r));
     }
+}
+
+// The first number in all lanes.
+template <class T> ZQR_INLINE Pack<T> repeat(Pack<T> a)
+{
+    if constexpr (sizeof(T) == 4) return {__builtin_shufflevector(a.v, a.v, 0, 0, 0, 0)};
+    else if constexpr (sizeof(T) == 8) return {(decltype(a.v))spread<0>((Doubles)a.v)};
+    else return a;
 }
 
 // Solves for a block and takes its share away from the rows from .. to - 1 outside it.
@@ -147,12 +178,21 @@ ZQR_INLINE void solve_block(int j, int from, int to, bool unit, const Column& co
     const Columns<T, width> block(column, j, j);
     Pack<T> t[width];
     load_block(t, x + j * inc, inc);
-    substitute<!upper>(unit, t, [&](int r, int c) -> const T& { return block.at[c][r]; });
+    substitute<!upper>(unit, t, [&](int r, int c) { return load1(block.at[c] + r); });
     store_block(t, x + j * inc, inc);
 
-    for (Pack<T>& factor : t) factor = all(-factor.first());
+    for (Pack<T>& factor : t) factor = {-repeat(factor).v};
     Rows<T> outside = {x + from * inc, inc};
-    add<rows>(to - from, peel(outside.p), Columns<T, width>(column, j, from), t, outside);
+    add<rows>(to - from, peel(outside.p), columns<width, !upper>(column, j, from), t, outside);
+}
+
+template <class T> ZQR_INLINE Pack<T> conjugated(Pack<T> a, bool on)
+{
+    using Bits = decltype(a.v < a.v);
+    if constexpr (is_complex<T>) {
+        if (on) a.v = (decltype(a.v))((Bits)a.v ^ (Bits)all(T(0, -0.0)).v);
+    }
+    return a;
 }
 
 // Solves for a block of op(A), where s has the right-hand side less the terms of all rows outside it.
@@ -160,13 +200,7 @@ template <bool upper, int width, class T, class Column>
 ZQR_INLINE void finish_block(int j, const Options& how, Pack<T> (&s)[width], const Column& column, T* x, int inc)
 {
     const Columns<T, width> block(column, j, j);
-    T a[width][width];
-    for (int r = 0; r < width; r++) {
-        for (int c = upper ? 0 : r; c < (upper ? r + 1 : width); c++) {
-            if (c != r || !how.unit) a[r][c] = how.conjugate ? conj(block.at[r][c]) : block.at[r][c];
-        }
-    }
-    substitute<upper>(how.unit, s, [&](int r, int c) -> const T& { return a[r][c]; });
+    substitute<upper>(how.unit, s, [&](int r, int c) { return conjugated(load1(block.at[r] + c), how.conjugate); });
     store_block(s, x + j * inc, inc);
 }
 
@@ -175,14 +209,14 @@ ZQR_INLINE void finish_block(int j, const Options& how, Pack<T> (&s)[width], con
 template <bool upper, bool along_x, int width, class T, class Column>
 ZQR_INLINE void solve_transposed_block(int j, int from, int to, const Options& how, const Column& column, T* x, int inc)
 {
-    constexpr bool singly = sizeof(T) == 4 && (!upper || width == 1);
+    const auto outside = columns<width, upper>(column, j, from);
     Pack<T> s[width];
     load_block(s, x + j * inc, inc);
     if constexpr (along_x || upper) {
-        const int p = along_x ? peel(x + from * inc) : singly ? -1 : peel(column(j + width - 1) + from);
-        dot_rows<1, -1>(j, from, to, p, how.conjugate, column, x, inc, s);
+        const int p = along_x ? peel(x + from * inc) : sizeof(T) == 4 && width == 1 ? -1 : peel(outside.at[width - 1]);
+        dot(to - from, p, Minus<T, width>{outside}, how.conjugate, x + from * inc, inc, s);
     } else {
-        dot_rows<-1, -1>(j, from, to, singly ? -1 : 0, how.conjugate, column, x, inc, s);
+        dot_upwards<-1>(to - from, outside, how.conjugate, x + from * inc, inc, s);
     }
     finish_block<upper>(j, how, s, column, x, inc);
 }

@@ -21,9 +21,10 @@ template <class T> struct Part {
 // Calls diagonal(at, size) for each block of a triangle and adds alpha times its strip. That takes place while x still
 // has, or already has, what the strip needs.
 template <class T, class Diagonal>
-void by_blocks(int size, const Options& how, bool solve, const char* trans, int n, T alpha, const T* a, int lda,
-    Part<const T> source, Part<T> x, Gemv<T>* gemv, Diagonal diagonal)
+ZQR_INLINE void by_blocks(int size, const Options& how, bool solve, const char* trans, int n, T alpha, const T* a, int lda,
+    const Part<const T>& source, const Part<T>& x, Gemv<T>* gemv, Diagonal diagonal)
 {
+    if (n <= size) return diagonal(0, n);  // preparing a walk takes half as long as a small triangle
     const T one = 1;
     const bool forward = (how.upper == how.plain) != solve, strip_first = how.plain != solve;
     blocks(n, size, forward, [&](Block b) {

@@ -71,7 +71,7 @@ template <Product how, bool upper, class T, class Column>
 void multiply(int n, bool unit, Column column, T* x, int inc)
 {
     walk<how.width>(n, upper, how.odd, [&](auto width, int j) {
-        multiply_block<how.rows, how.triangle, width>(j, upper ? 0 : j + width, upper ? j : n, unit, column, x, inc);
+        multiply_block<how.rows, how.triangle, upper, width>(j, upper ? 0 : j + width, upper ? j : n, unit, column, x, inc);
     });
 }
 
@@ -87,12 +87,13 @@ void multiply_transposed(int n, const Options& options, Column column, T* x, int
         Pack<T> t[w], s[w], sum[w];
         load_block(t, x + j * inc, inc);
         const auto add_rows = [&] {
+            const auto outside = columns<w, !upper>(column, j, from);
+            const T* const rows = x + from * inc;
             if constexpr (how.guide == Dots::from_below) {
-                dot_rows<-1, 1>(j, from, to, 0, conjugate, column, x, inc, s);
+                dot_upwards<1>(to - from, outside, conjugate, rows, inc, s);
             } else {
-                const Columns<T, w> outside(column, j, from);
                 const int p = how.guide == Dots::singly ? -1 : peel(outside.at[std::min(how.guide, w - 1)]);
-                dot(to - from, p, outside, conjugate, x + from * inc, inc, s);
+                dot(to - from, p, outside, conjugate, rows, inc, s);
             }
         };
         const auto term = [&](int r, char c) __attribute__((always_inline)) {
@@ -139,7 +140,8 @@ void trmv_block(const char* uplo, const char* trans, const char* diag, const int
 }
 
 template <class T, Gemv<T>* gemv>
-void multiply_by_blocks(const Options& how, const char* trans, int n, const T* a, int lda, Part<const T> source, Part<T> x)
+void multiply_by_blocks(const Options& how, const char* trans, int n, const T* a, int lda, const Part<const T>& source,
+    const Part<T>& x)
 {
     constexpr int size = sizeof(T) == 8 ? 64 : 32;
     by_blocks<T>(size, how, false, trans, n, 1, a, lda, source, x, gemv, [&](int at, int count) {
