@@ -30,11 +30,11 @@ template <class T> struct Packed {
 // `next` leads from a column to the one that is taken after it.
 constexpr int long_column = 4096;
 template <class T, bool whole, class A, int n>
-ZQR_INLINE void fetch_ahead(At<T, whole> at, int rows, A* const (&a)[n], int next)
+ZQR_INLINE void fetch_ahead(At<T, whole> at, int rows, A* const (&a)[n], int next, int step = 1)
 {
     constexpr int line = 64 / sizeof(A), distance = 12288 / n / sizeof(A);
     if (whole && __builtin_expect(rows >= long_column / (int)sizeof(A) && (at.i & (line - Pack<T>::size)) == 0, 0)) {
-        const int i = at.i + distance, later = i < rows ? i : i - rows + next;
+        const int i = at.i + distance, later = i < rows ? i * step : (i - rows) * step + next;
         for (int k = 0; k < n; k++) __builtin_prefetch(a[k] + later);
     }
 }

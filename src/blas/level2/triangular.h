@@ -68,8 +68,28 @@ template <class T, int n> ZQR_INLINE void join(Upward<T, n>& s) { join(s.sums); 
 template <int sign, class T, int n>
 ZQR_INLINE void dot_upwards(int rows, const Columns<T, n>& a, bool conjugate, const T* x, int inc, Pack<T> (&s)[n])
 {
+    const T* last[n];
+    for (int k = 0; k < n; k++) last[k] = a.at[k] + rows - 1;
+    if constexpr (sizeof(T) == 4 && n == 4) {
+        // Single precision sums take one term at a time. Four of them go side by side in one register.
+        Pack<T> sum = {__m128{s[0].v[0], s[1].v[0], s[2].v[0], s[3].v[0]}};
+        int left = rows;
+        for (; left >= 4; left -= 4) {
+            fetch_ahead(At<T, true>{rows - left}, rows, last, a.next, -1);
+            __m128 row[4];
+            for (int k = 0; k < 4; k++) row[k] = load(a.at[k] + left - 4).v;
+            _MM_TRANSPOSE4_PS(row[0], row[1], row[2], row[3]);
+            for (int i = 3; i >= 0; i--) {
+                const Pack<T> product = {row[i] * x[(left - 4 + i) * inc]};
+                sum = keep(sign < 0 ? sum - product : sum + product);
+            }
+        }
+        for (int k = 0; k < 4; k++) s[k] = {__m128{sum.v[k]}};
+        rows = left;
+    }
     Upward<T, n> sums = {s};
     sweep<T>(rows, sizeof(T) == 4 ? -1 : 0, [&](auto at) {
+        fetch_ahead(at, rows, last, a.next, -1);
         const decltype(at) row = {rows - at.i - (at.whole ? Pack<T>::size : 1)};
         const Pack<T> xi = load(row, x, inc);
         for (int k = 0; k < n; k++) {

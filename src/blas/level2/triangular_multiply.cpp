@@ -67,17 +67,19 @@ struct PackedStorage {
     }
 };
 
-template <Product how, bool upper, class T, class Column>
-void multiply(int n, bool unit, Column column, T* x, int inc)
+template <Product how, bool upper, bool contiguous, class T, class Column>
+void multiply(int n, bool unit, Column column, T* x, int step)
 {
+    const int inc = contiguous ? 1 : step;
     walk<how.width>(n, upper, how.odd, [&](auto width, int j) {
         multiply_block<how.rows, how.triangle, upper, width>(j, upper ? 0 : j + width, upper ? j : n, unit, column, x, inc);
     });
 }
 
-template <Dots how, bool upper, class T, class Column>
-void multiply_transposed(int n, const Options& options, Column column, T* x, int inc)
+template <Dots how, bool upper, bool contiguous, class T, class Column>
+void multiply_transposed(int n, const Options& options, Column column, T* x, int step)
 {
+    const int inc = contiguous ? 1 : step;
     const bool unit = options.unit, conjugate = options.conjugate;
     walk<how.width>(n, !upper, Odd::last, [&](auto width, int j) {
         constexpr int w = width;
@@ -122,9 +124,8 @@ template <class Storage, class T, class Column>
 void multiply(const Options& how, int n, Column column, T* x, int inc)
 {
     const auto with = [&](auto upper, auto contiguous) {
-        const int step = contiguous ? 1 : inc;
-        if (how.plain) multiply<Storage::template product<T>(upper, contiguous), upper>(n, how.unit, column, x, step);
-        else multiply_transposed<Storage::template dots<T>(upper, contiguous), upper>(n, how, column, x, step);
+        if (how.plain) multiply<Storage::template product<T>(upper, contiguous), upper, contiguous>(n, how.unit, column, x, inc);
+        else multiply_transposed<Storage::template dots<T>(upper, contiguous), upper, contiguous>(n, how, column, x, inc);
     };
     constexpr std::true_type yes;
     constexpr std::false_type no;

@@ -14,8 +14,9 @@ namespace {
 enum class Storage { full, packed };
 
 template <Storage storage, bool upper, bool contiguous, class T, class Column>
-void solve(int n, const Options& how, Column column, T* x, int inc)
+void solve(int n, const Options& how, Column column, T* x, int step)
 {
+    const int inc = contiguous ? 1 : step;
     constexpr bool z = sizeof(T) == 16, full = storage == Storage::full;
     if (how.plain) {
         // The last column first, as if columns went singly, or else the first one.
