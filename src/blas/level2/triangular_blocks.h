@@ -11,8 +11,8 @@ template <class T>
 using Gemv = void(const char* trans, const int* m, const int* n, const T* alpha, const T* a, const int* lda, const T* x,
     const int* incx, const T* beta, T* y, const int* incy, int);
 
-// Part of a vector, given by its first element and passed on by its lowest address.
-template <class T> struct Part {
+// A segment of a vector, given by its first element and passed on by its lowest address.
+template <class T> struct Segment {
     T* first;
     int inc;
     T* operator()(int from, int count) const { return first + (inc > 0 ? from : from + count - 1) * inc; }
@@ -22,7 +22,7 @@ template <class T> struct Part {
 // has, or already has, what the strip needs.
 template <class T, class Diagonal>
 ZQR_INLINE void by_blocks(int size, const Options& how, bool solve, const char* trans, int n, T alpha, const T* a, int lda,
-    const Part<const T>& source, const Part<T>& x, Gemv<T>* gemv, Diagonal diagonal)
+    const Segment<const T>& source, const Segment<T>& x, Gemv<T>* gemv, Diagonal diagonal)
 {
     if (n <= size) return diagonal(0, n);  // preparing a walk takes half as long as a small triangle
     const T one = 1;

@@ -141,8 +141,8 @@ void trmv_block(const char* uplo, const char* trans, const char* diag, const int
 }
 
 template <class T, Gemv<T>* gemv>
-void multiply_by_blocks(const Options& how, const char* trans, int n, const T* a, int lda, const Part<const T>& source,
-    const Part<T>& x)
+void multiply_by_blocks(const Options& how, const char* trans, int n, const T* a, int lda, const Segment<const T>& source,
+    const Segment<T>& x)
 {
     constexpr int size = sizeof(T) == 8 ? 64 : 32;
     by_blocks<T>(size, how, false, trans, n, 1, a, lda, source, x, gemv, [&](int at, int count) {
@@ -162,7 +162,7 @@ void trmv(const char* uplo, const char* trans, const char* diag, const int* n, c
 // One thread's m elements of the product: the first ones if they need what comes after them, else the last. The vector
 // as it was is in y; a begins with the first row, or column, that they need.
 template <class T, Gemv<T>* gemv>
-void trmv_part(const char* uplo, const char* trans, const char* diag, const int* order, const T* a, const int* leading,
+void trmv_in_thread(const char* uplo, const char* trans, const char* diag, const int* order, const T* a, const int* leading,
     T* x, const int* incx, const int* count, const T* y)
 {
     const Options how(uplo, trans, diag);
@@ -170,7 +170,7 @@ void trmv_part(const char* uplo, const char* trans, const char* diag, const int*
     if (n == 0 || m == 0) return;
     const bool first = how.upper == how.plain;
     const T one = 1, *triangle = first ? a : how.upper ? a + rest : a + rest * lda;
-    const Part<T> own = {start(x, m, *incx), *incx};
+    const Segment<T> own = {start(x, m, *incx), *incx};
     multiply_by_blocks<T, gemv>(how, trans, m, triangle, lda, {first ? y : y + rest, 1}, own);
     if (rest == 0) return;
 
@@ -190,7 +190,7 @@ void tpmv(const char* uplo, const char* trans, const char* diag, const int* n, c
 
 #define NAMES(l, T)                                                                           \
     ZQR_EXPORT_AS(zqr_blas_r7v_x##l##trmv, trmv<T, zqr_blas_r7v_x##l##gemv>)                  \
-    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##trmv_in_thread, trmv_part<T, zqr_blas_r7v_x##l##gemv>)   \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##trmv_in_thread, trmv_in_thread<T, zqr_blas_r7v_x##l##gemv>)   \
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##trmv_in, trmv_block<T>)                                   \
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##tpmv, tpmv<T>)
 ZQR_SDCZ(NAMES)

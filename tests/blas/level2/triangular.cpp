@@ -55,7 +55,7 @@ template <class T> void check_all(Routine* routine, bool solve, Storage::Form fo
     }
 }
 
-template <class T> void check_parts(Routine* routine, char uplo, char trans, int inc)
+template <class T> void check_threads(Routine* routine, char uplo, char trans, int inc)
 {
     const int n = 150;
     Triangular<T> a({Storage::full, uplo, trans, 'N', n}, 0);
@@ -118,13 +118,13 @@ BANDS(c, Cx<float>)
 BANDS(z, Cx<double>)
 
 // Threads that each compute some elements, from a copy of the vector, give the whole product.
-#define PARTS(l, T)                                                                                        \
-    TEST(Triangular, l##parts)                                                                             \
+#define THREADS(l, T)                                                                                        \
+    TEST(Triangular, l##threads)                                                                             \
     {                                                                                                      \
         for (char uplo : {'U', 'L'}) {                                                                     \
             for (char trans : {'N', 'T', 'C'}) {                                                           \
-                for (int inc : {1, -2}) check_parts<T>(zqr_blas_r7v_x##l##trmv_in_thread, uplo, trans, inc); \
+                for (int inc : {1, -2}) check_threads<T>(zqr_blas_r7v_x##l##trmv_in_thread, uplo, trans, inc); \
             }                                                                                              \
         }                                                                                                  \
     }
-ZQR_SDCZ(PARTS)
+ZQR_SDCZ(THREADS)

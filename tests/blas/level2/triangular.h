@@ -4,7 +4,6 @@
 #include "operands.h"
 #include <string>
 
-using Routine = void(const void*, ...);
 
 struct Shape {
     Storage::Form form;
