@@ -1,0 +1,184 @@
+// The updates of a tridiagonal reduction, on one triangle and there only in the last (upper) or first (lower) columns:
+//     of rank 2     A += alpha x y^H + conj(alpha) y x^H
+//     of rank 2k    C -= A B^H + B A^H
+// Each element takes its terms one by one in this order, for real matrices too.
+#include "blas/level2/sweep.h"
+
+namespace zqr {
+namespace {
+
+// ---- Rank 2
+
+// Some rows of neighbouring columns: a += x t + y u, each column with its own t and u
+template <int columns, class T>
+void add_products(int rows, const Full<T>& column, int i, int j, const T* x, const T* y, const Pack<T>* t, const Pack<T>* u)
+{
+    T* a[columns];
+    for (int k = 0; k < columns; k++) a[k] = column(j + k) + i;
+    x += i;
+    y += i;
+    sweep<T>(rows, 0, [&](auto at) {
+        fetch_ahead(at, rows, a, columns * column.lda);
+        const Pack<T> xi = at.load(x), yi = at.load(y);
+        for (int k = 0; k < columns; k++) at.store(a[k], at.load(a[k]) + xi * t[k] + yi * u[k]);
+    });
+}
+
+template <class T>
+void update_rank_2(const char* uplo, const int* order, const int* columns, const T* factor, const T* x, const int*,
+                   const T* y, const int*, T* a, const int* lda)
+{
+    const int n = *order, k = std::min(*columns, n);
+    if (n < 1 || k < 1) return;
+    const bool upper = is(uplo, 'U');
+    const T alpha = *factor;
+    const Full<T> column = {a, *lda};
+    in_blocks<2, 1>(upper ? n - k : 0, upper ? n : k, [&](auto width, int j) {
+        Pack<T> t[width], u[width];
+        for (int c = 0; c < width; c++) {
+            t[c] = all(alpha * conj(y[j + c]));
+            u[c] = all(conj(alpha * x[j + c]));
+        }
+        const int shared = j + width - 1;  // the first row that two lower columns share, the end for upper ones
+        if (upper) add_products<width>(j + 1, column, 0, j, x, y, t, u);
+        else add_products<width>(n - shared, column, shared, j, x, y, t, u);
+        if (width == 2) {
+            const int alone = upper ? 1 : 0;
+            add_products<1>(1, column, j + alone, j + alone, x, y, t + alone, u + alone);
+        }
+        if constexpr (is_complex<T>)
+            for (int c = 0; c < width; c++) column(j + c)[j + c].im = 0;
+    });
+}
+
+// ---- Rank 2k
+
+// A factor of many products, spread over registers: x * conj(y) is x y.re + (x with its parts exchanged) y.im.
+template <class T> struct Multiplier {
+    static constexpr int parts = is_complex<T> ? 2 : 1;
+    Pack<T> part[parts];
+
+    explicit Multiplier(T y)
+    {
+        if constexpr (is_complex<T>) part[0] = all(T(y.re, y.re)), part[1] = all(T(y.im, -y.im));
+        else part[0] = all(y);
+    }
+};
+
+template <class T> struct Rank2k {
+    static constexpr int size = Pack<T>::size, steps = 32, block = is_complex<T> ? 8 : 16;
+    const T *a, *b;
+    int lda, ldb, k;
+
+    // A tile of C, of `registers` x `columns`; `single` is for one row.
+    template <int columns, int registers, bool whole>
+    static ZQR_INLINE void tile(int count, const T* a, int lda, const T* b, int ldb, const Multiplier<T>* y, T* c, int ldc)
+    {
+        using Vector = typename Pack<T>::Vector;
+        Vector sum[columns][registers];
+        const At<T, whole> at = {0};
+        for (int j = 0; j < columns; j++)
+            for (int r = 0; r < registers; r++) sum[j][r] = at.load(c + j * ldc + r * size).v;
+        for (; count--; a += lda, b += ldb, y += 2 * columns) {
+            for (int side = 0; side < 2; side++) {
+                const T* rows = side ? b : a;
+                const Multiplier<T>* m = y + side * columns;
+                if constexpr (is_complex<T>) {
+                    for (int r = 0; r < registers; r++) {
+                        const Vector x = keep(at.load(rows + r * size)).v, exchanged = exchange<sizeof(T) / 8>(x);
+                        for (int j = 0; j < columns; j++)
+                            sum[j][r] = keep(Pack<T>{sum[j][r] - (x * m[j].part[0].v + exchanged * m[j].part[1].v)}).v;
+                    }
+                } else {
+                    Vector x[registers];
+                    for (int r = 0; r < registers; r++) x[r] = keep(at.load(rows + r * size)).v;
+                    for (int j = 0; j < columns; j++) {
+                        const Vector by = keep(m[j].part[0]).v;
+                        for (int r = 0; r < registers; r++) sum[j][r] = keep(Pack<T>{sum[j][r] - x[r] * by}).v;
+                    }
+                }
+            }
+        }
+        for (int j = 0; j < columns; j++)
+            for (int r = 0; r < registers; r++) at.store(c + j * ldc + r * size, {sum[j][r]});
+    }
+
+    // Rows i .. i + m - 1, columns j .. j + n - 1; c is the corner
+    void subtract(int i, int m, int j, int n, T* c, int ldc) const
+    {
+        alignas(16) char memory[2 * steps * block * sizeof(Multiplier<T>)];
+        auto* const y = (Multiplier<T>*)memory;
+        for (int l = 0; l < k; l += steps) {
+            const int count = std::min(steps, k - l);
+            for (int j0 = 0; j0 < n; j0 += block) {
+                const int width = std::min(block, n - j0);
+                Multiplier<T>* next = y;
+                in_blocks<2, 1>(j0, j0 + width, [&](auto columns, int c) {
+                    for (int s = l; s < l + count; s++)
+                        for (const T* from : {b + j + c + s * ldb, a + j + c + s * lda})
+                            for (int q = 0; q < columns; q++) *next++ = Multiplier<T>(from[q]);
+                });
+                const auto rows = [&](auto registers, auto whole, int r) {
+                    const T *ar = a + i + r + l * lda, *br = b + i + r + l * ldb;
+                    in_blocks<2, 1>(0, width, [&](auto columns, int q) {
+                        tile<columns, registers, whole>(count, ar, lda, br, ldb, y + 2 * count * q, c + r + (j0 + q) * ldc, ldc);
+                    });
+                };
+                int r = 0;
+                for (; m - r >= 2 * size; r += 2 * size) rows(std::integral_constant<int, 2>(), std::true_type(), r);
+                for (; m - r >= size; r += size) rows(std::integral_constant<int, 1>(), std::true_type(), r);
+                for (; r < m; r++) rows(std::integral_constant<int, 1>(), std::false_type(), r);
+            }
+        }
+    }
+
+    // The triangle of order n from row and column j on
+    void subtract_triangle(bool upper, int j, int n, T* c, int ldc) const
+    {
+        constexpr int smallest = 8;
+        if (n <= smallest) {
+            T square[smallest * smallest] = {};
+            const auto copy = [&](auto to, int ldto, auto from, int ldfrom) {
+                for (int q = 0; q < n; q++)
+                    for (int r = upper ? 0 : q; r < (upper ? q + 1 : n); r++) to[r + q * ldto] = from[r + q * ldfrom];
+            };
+            copy(square, n, c, ldc);
+            subtract(j, n, j, n, square, n);
+            return copy(c, ldc, square, n);
+        }
+        const int half = (n / 2 + 7) & ~7, rest = n - half;
+        subtract_triangle(upper, j, half, c, ldc);
+        if (upper) subtract(j, half, j + half, rest, c + half * ldc, ldc);
+        else subtract(j + half, rest, j, half, c + half, ldc);
+        subtract_triangle(upper, j + half, rest, c + half + half * ldc, ldc);
+    }
+};
+
+template <class T>
+void update_rank_2k(const char* uplo, const void*, const int* order, const int* k, const int* columns, const void*,
+                    const T* a, const int* lda, const T* b, const int* ldb, const void*, T* c, const int* ldc)
+{
+    const int n = *order, width = std::min(*columns, n), others = n - width;
+    if (n < 1 || *k < 1 || width < 1) return;
+    const Rank2k<T> product = {a, b, *lda, *ldb, *k};
+    if (is(uplo, 'U')) {
+        c += others * *ldc;
+        product.subtract(0, others, others, width, c, *ldc);
+        product.subtract_triangle(true, others, width, c + others, *ldc);
+    } else {
+        product.subtract_triangle(false, 0, width, c, *ldc);
+        product.subtract(width, others, 0, width, c + width, *ldc);
+    }
+}
+
+} // namespace
+
+#define SYMMETRIC(l, T)                                            \
+    ZQR_EXPORT_AS(zqr_lapack_ps_r7v_##l##syr2_nb, update_rank_2<T>) \
+    ZQR_EXPORT_AS(zqr_lapack_ps_r7v_##l##syr2k_nb, update_rank_2k<T>)
+#define HERMITIAN(l, T)                                            \
+    ZQR_EXPORT_AS(zqr_lapack_ps_r7v_##l##her2_nb, update_rank_2<T>) \
+    ZQR_EXPORT_AS(zqr_lapack_ps_r7v_##l##her2k_nb, update_rank_2k<T>)
+ZQR_SD(SYMMETRIC) ZQR_CZ(HERMITIAN)
+
+} // namespace zqr
