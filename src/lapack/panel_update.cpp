@@ -53,75 +53,52 @@ void update_rank_2(const char* uplo, const int* order, const int* columns, const
 
 // ---- Rank 2k
 
-// A factor of many products, spread over registers: x * conj(y) is x y.re + (x with its parts exchanged) y.im.
-template <class T> struct Multiplier {
-    static constexpr int parts = is_complex<T> ? 2 : 1;
-    Pack<T> part[parts];
-
-    explicit Multiplier(T y)
-    {
-        if constexpr (is_complex<T>) part[0] = all(T(y.re, y.re)), part[1] = all(T(y.im, -y.im));
-        else part[0] = all(y);
-    }
-};
-
 template <class T> struct Rank2k {
     static constexpr int size = Pack<T>::size, steps = 32, block = is_complex<T> ? 8 : 16;
     const T *a, *b;
     int lda, ldb, k;
 
-    // A tile of C, of `registers` x `columns`; `single` is for one row.
+    // A tile of C: some registers, or with `whole` false a single row, by some columns. In this order all of it stays in
+    // registers, and loads don't hold up the sums.
     template <int columns, int registers, bool whole>
-    static ZQR_INLINE void tile(int count, const T* a, int lda, const T* b, int ldb, const Multiplier<T>* y, T* c, int ldc)
+    static ZQR_INLINE void tile(int count, const T* a, int lda, const T* b, int ldb, const By<T>* by, T* c, int ldc)
     {
-        using Vector = typename Pack<T>::Vector;
-        Vector sum[columns][registers];
         const At<T, whole> at = {0};
+        Pack<T> sum[columns][registers];
         for (int j = 0; j < columns; j++)
-            for (int r = 0; r < registers; r++) sum[j][r] = at.load(c + j * ldc + r * size).v;
-        for (; count--; a += lda, b += ldb, y += 2 * columns) {
-            for (int side = 0; side < 2; side++) {
-                const T* rows = side ? b : a;
-                const Multiplier<T>* m = y + side * columns;
-                if constexpr (is_complex<T>) {
-                    for (int r = 0; r < registers; r++) {
-                        const Vector x = keep(at.load(rows + r * size)).v, exchanged = exchange<sizeof(T) / 8>(x);
-                        for (int j = 0; j < columns; j++)
-                            sum[j][r] = keep(Pack<T>{sum[j][r] - (x * m[j].part[0].v + exchanged * m[j].part[1].v)}).v;
-                    }
-                } else {
-                    Vector x[registers];
-                    for (int r = 0; r < registers; r++) x[r] = keep(at.load(rows + r * size)).v;
-                    for (int j = 0; j < columns; j++) {
-                        const Vector by = keep(m[j].part[0]).v;
-                        for (int r = 0; r < registers; r++) sum[j][r] = keep(Pack<T>{sum[j][r] - x[r] * by}).v;
-                    }
+            for (int r = 0; r < registers; r++) sum[j][r] = at.load(c + j * ldc + r * size);
+        for (; count--; a += lda, b += ldb) {
+            for (const T* rows : {a, b}) {
+                for (int r = 0; r < registers; r++) {
+                    const Pack<T> x = keep(at.load(rows + r * size));
+                    for (int j = 0; j < columns; j++) sum[j][r] = keep(sum[j][r] - by[j](x));
                 }
+                by += columns;
             }
         }
         for (int j = 0; j < columns; j++)
-            for (int r = 0; r < registers; r++) at.store(c + j * ldc + r * size, {sum[j][r]});
+            for (int r = 0; r < registers; r++) at.store(c + j * ldc + r * size, sum[j][r]);
     }
 
     // Rows i .. i + m - 1, columns j .. j + n - 1; c is the corner
     void subtract(int i, int m, int j, int n, T* c, int ldc) const
     {
-        alignas(16) char memory[2 * steps * block * sizeof(Multiplier<T>)];
-        auto* const y = (Multiplier<T>*)memory;
+        alignas(16) char memory[2 * steps * block * sizeof(By<T>)];
+        auto* const factors = (By<T>*)memory;
         for (int l = 0; l < k; l += steps) {
             const int count = std::min(steps, k - l);
             for (int j0 = 0; j0 < n; j0 += block) {
                 const int width = std::min(block, n - j0);
-                Multiplier<T>* next = y;
+                By<T>* next = factors;
                 in_blocks<2, 1>(j0, j0 + width, [&](auto columns, int c) {
                     for (int s = l; s < l + count; s++)
                         for (const T* from : {b + j + c + s * ldb, a + j + c + s * lda})
-                            for (int q = 0; q < columns; q++) *next++ = Multiplier<T>(from[q]);
+                            for (int q = 0; q < columns; q++) *next++ = By<T>(conj(from[q]));
                 });
                 const auto rows = [&](auto registers, auto whole, int r) {
                     const T *ar = a + i + r + l * lda, *br = b + i + r + l * ldb;
                     in_blocks<2, 1>(0, width, [&](auto columns, int q) {
-                        tile<columns, registers, whole>(count, ar, lda, br, ldb, y + 2 * count * q, c + r + (j0 + q) * ldc, ldc);
+                        tile<columns, registers, whole>(count, ar, lda, br, ldb, factors + 2 * count * q, c + r + (j0 + q) * ldc, ldc);
                     });
                 };
                 int r = 0;
