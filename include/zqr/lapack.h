@@ -25,6 +25,29 @@ ZQR_LAPACK_PANELS(he, c, void)
 ZQR_LAPACK_PANELS(he, z, void)
 #undef ZQR_LAPACK_PANELS
 
+/* Norms: which is "M" for the largest absolute value, "1" or "O" for the largest sum of a column, "I" for that of a row,
+   "F" or "E" for the root of the sum of squares. work has a number for each row. */
+#define ZQR_LAPACK_NORMS(l, T, Real)                                                                                 \
+    Real zqr_lapack_ps_r7v_x##l##lange(const char* which, const int* m, const int* n, const T* a, const int* lda,    \
+                                       Real* work);                                                                  \
+    Real zqr_lapack_ps_r7v_x##l##lansy(const char* which, const char* uplo, const int* n, const T* a,                \
+                                       const int* lda, Real* work);
+ZQR_LAPACK_NORMS(s, float, float)
+ZQR_LAPACK_NORMS(d, double, double)
+ZQR_LAPACK_NORMS(c, void, float)
+ZQR_LAPACK_NORMS(z, void, double)
+#undef ZQR_LAPACK_NORMS
+float zqr_lapack_ps_r7v_xclanhe(const char* which, const char* uplo, const int* n, const void* a, const int* lda,
+                                float* work);
+double zqr_lapack_ps_r7v_xzlanhe(const char* which, const char* uplo, const int* n, const void* a, const int* lda,
+                                 double* work);
+
+/* c = H c (side "L") or c H, with the reflector H = I - tau v v^H. work has a number for each column or row. */
+void zqr_lapack_ps_r7v_dlarfx(const char* side, const int* m, const int* n, const double* v, const double* tau,
+                              double* c, const int* ldc, double* work);
+void zqr_lapack_ps_r7v_clarfx(const char* side, const int* m, const int* n, const void* v, const void* tau, void* c,
+                              const int* ldc, void* work);
+
 #ifdef __cplusplus
 }
 #endif

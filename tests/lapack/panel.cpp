@@ -1,5 +1,5 @@
 // Each element against its formula, bit for bit; NaN stands wherever nothing may be read.
-#include "../blas/level2/operands.h"
+#include "numbers.h"
 #include "zqr/service.h"
 
 namespace {
@@ -9,21 +9,6 @@ namespace {
     DECLARE(zqr_lapack_ps_r7v_##name##r2_nb) \
     DECLARE(zqr_lapack_ps_r7v_##name##r2k_nb)
 PANELS(ssy) PANELS(dsy) PANELS(che) PANELS(zhe)
-
-template <class T> bool same(const std::vector<T>& a, const std::vector<T>& b)
-{
-    const auto *p = (const Real<T>*)a.data(), *q = (const Real<T>*)b.data();
-    for (size_t i = 0; i < a.size() * sizeof(T) / sizeof *p; i++)
-        if (!(p[i] == q[i] || (p[i] != p[i] && q[i] != q[i]))) return false;
-    return a.size() == b.size();
-}
-
-template <class T> std::vector<T> numbers(int n)
-{
-    std::vector<T> x(n);
-    for (T& v : x) v = number<T>();
-    return x;
-}
 
 // The k columns of one triangle that take part.
 struct Panel {
