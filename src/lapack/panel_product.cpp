@@ -14,7 +14,7 @@ template <int width, class T> void add_columns(bool upper, int n, int j, T alpha
     const Columns<T, width> block(column, j, j);
     const Pack<T> factor = all(alpha);
     Pack<T> t[width], s[width] = {};
-    set_factors(t, alpha, x + j, 1);
+    set_factors(t, factor, x + j, 1);
 
     const auto add_block = [&] {
         for (int r = 0; r < width; r++) {
