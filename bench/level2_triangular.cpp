@@ -1,7 +1,5 @@
 #include "bench.h"
 #include <algorithm>
-#include <cstdlib>
-#include <cstring>
 
 // All arguments travel by address. Storage 'f' is full, 'p' packed, 'b' a band.
 #define ROUTINES(X)                                                                                           \
@@ -36,7 +34,8 @@ template <class T> std::shared_ptr<void> triangle(const Routine& r, bool upper, 
     std::for_each(a.get(), a.get() + size * step, [](T& t) { t *= T(1e-20); });
     for (size_t j = 0; j < (size_t)n; j++) {
         const size_t packed = upper ? j * (j + 3) / 2 : j * (2 * n - j + 1) / 2;
-        T* diagonal = a.get() + step * (r.form == 'f' ? j * (n + 1) : r.form == 'p' ? packed : j * (k + 1) + (upper ? k : 0));
+        const size_t band = j * (k + 1) + (upper ? k : 0);
+        T* diagonal = a.get() + step * (r.form == 'f' ? j * (n + 1) : r.form == 'p' ? packed : band);
         diagonal[0] = 1;
         if (r.complex) diagonal[1] = 0;
     }
@@ -68,11 +67,10 @@ void add(const Routine& r, const char* how, int n, int k)
 BENCH(level2_triangular)
 {
     for (const Routine& r : routines) {
-        const char* only = getenv("ONLY");
-        if (only && !strstr(r.name, only)) continue;
-        for (const char* how : {"UN", "LN", "UT", "LT"}) {
+        const int large = (r.bytes == 4 ? 4000 : 2800) / (r.complex ? 1.4 : 1);  // 32 MB of triangle
+        for (const char* how : {"UN", "LT"}) {
             if (r.form == 'b') add(r, how, 30000, 8);
-            else for (int n : {8, 50, 200, 0}) add(r, how, n ? n : (r.bytes == 4 ? 4000 : 2800) / (r.complex ? 1.4 : 1), 0);
+            else for (int n : {8, 50, 200, large}) add(r, how, n, 0);
         }
     }
 }

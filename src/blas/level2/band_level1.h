@@ -31,8 +31,9 @@ template <class T, class Step>
 void by_columns(bool upper, bool forward, int n, int k, Full<const T> column, T* x, int inc, Step step)
 {
     for (int i = 0; i < n; i++) {
-        const int j = forward ? i : n - 1 - i, length = std::min(k, upper ? j : n - 1 - j), from = upper ? j - length : j + 1;
-        step(x + j * inc, column(j) + j, length, column(j) + from, x + (inc > 0 ? from : from + length - 1) * inc);
+        const int j = forward ? i : n - 1 - i;
+        const auto [from, to] = beside(upper, j, n, k);
+        step(x + j * inc, column(j) + j, to - from, column(j) + from, x + (inc > 0 ? from : to - 1) * inc);
     }
 }
 

@@ -9,18 +9,19 @@ template <bool upper, class T> void multiply_pair(int j, int n, int k, bool unit
 {
     const int outer = upper ? j : j + 1, far = upper ? outer - k : outer + k;
     const T t = x[outer];
-    multiply_block<"y01", upper ? downwards : upwards, upper, 2>(j, upper ? std::max(far + 1, 0) : j + 2, upper ? j : far, unit,
-        column, x, 1);
+    const int from = upper ? std::max(far + 1, 0) : j + 2, to = upper ? j : far;
+    multiply_block<"y01", upper ? downwards : upwards, upper, 2>(j, from, to, unit, column, x, 1);
     if (far >= 0 && far < n) x[far] = x[far] + column(outer)[far] * t;
 }
 
-template <bool upper, class T> void multiply(int n, int k, bool unit, Full<const T> column, T* x, int inc)
+template <bool upper, bool contiguous, class T>
+void multiply(int n, int k, bool unit, Full<const T> column, T* x, int inc)
 {
     const auto single = [&](int j, int step) {
-        const int from = upper ? std::max(j - k, 0) : j + 1, to = upper ? j : std::min(j + k + 1, n);
+        const auto [from, to] = beside(upper, j, n, k);
         multiply_block<"y0", upwards, upper, 1>(j, from, to, unit, column, x, step);
     };
-    if (inc != 1) {
+    if (!contiguous) {
         for (int i = 0; i < n; i++) single(upper ? i : n - 1 - i, inc);
     } else if (upper) {
         int j = 0;
@@ -51,7 +52,8 @@ template <bool upper, bool contiguous, class T>
 void multiply_transposed(int n, int k, const Options& how, Full<const T> column, T* x, int inc)
 {
     for (int i = 0; i < n; i++) {
-        const int j = upper ? n - 1 - i : i, from = upper ? std::max(j - k, 0) : j + 1, to = upper ? j : std::min(j + k + 1, n);
+        const int j = upper ? n - 1 - i : i;
+        const auto [from, to] = beside(upper, j, n, k);
         const T* const a = column(j);
         const auto product = [&](int row) { return conj(load1(a + row), how.conjugate) * load1(x + row * inc); };
         Pack<T> s[1] = {how.unit ? load1(x + j * inc) : product(j)};
@@ -66,7 +68,8 @@ void multiply_transposed(int n, int k, const Options& how, Full<const T> column,
         } else if constexpr (upper) {
             dot_upwards<1>(to - from, Columns<T, 1>(column, j, from), false, x + from * inc, inc, s);
         } else {
-            dot(to - from, sizeof(T) == 4 ? -1 : peel(a + from), Columns<T, 1>(column, j, from), false, x + from * inc, inc, s);
+            const int p = sizeof(T) == 4 ? -1 : peel(a + from);
+            dot(to - from, p, Columns<T, 1>(column, j, from), false, x + from * inc, inc, s);
         }
         store1(x + j * inc, s[0]);
     }
@@ -81,12 +84,10 @@ void tbmv(const char* uplo, const char* trans, const char* diag, const int* orde
     const Options how(uplo, trans, diag);
     const Full<const T> column = band(a, *lda, k, how.upper);
     x = start(x, n, inc);
-    if (how.plain && how.upper) multiply<true>(n, k, how.unit, column, x, inc);
-    else if (how.plain) multiply<false>(n, k, how.unit, column, x, inc);
-    else if (how.upper && inc == 1) multiply_transposed<true, true>(n, k, how, column, x, 1);
-    else if (how.upper) multiply_transposed<true, false>(n, k, how, column, x, inc);
-    else if (inc == 1) multiply_transposed<false, true>(n, k, how, column, x, 1);
-    else multiply_transposed<false, false>(n, k, how, column, x, inc);
+    choose(how.upper, inc == 1, [&](auto upper, auto contiguous) {
+        if (how.plain) multiply<upper, contiguous>(n, k, how.unit, column, x, inc);
+        else multiply_transposed<upper, contiguous>(n, k, how, column, x, inc);
+    });
 }
 
 // Where the vector routines win.
@@ -105,7 +106,9 @@ void complex_tbmv(const char* uplo, const char* trans, const char* diag, const i
     if (!by_vectors<T>(how, n, k)) return tbmv(uplo, trans, diag, order, diagonals, a, lda, x, incx);
     by_columns(how.upper, how.upper == how.plain, n, k, band(a, *lda, k, how.upper), start(x, n, inc), inc,
         [&](T* xj, const T* diagonal, int length, const T* beside, T* run) {
-            const auto times_diagonal = [&](Pack<T> t) { return how.unit ? t : conj(load1(diagonal), how.conjugate) * t; };
+            const auto times_diagonal = [&](Pack<T> t) {
+                return how.unit ? t : conj(load1(diagonal), how.conjugate) * t;
+            };
             const Pack<T> t = load1(xj);
             if (how.plain) {
                 add_multiple(length, t, beside, run, inc);

@@ -4,10 +4,11 @@
 namespace zqr {
 namespace {
 
-template <bool upper, class T> void solve(int n, int k, bool unit, Full<const T> column, T* x, int inc)
+template <bool upper, bool contiguous, class T>
+void solve(int n, int k, bool unit, Full<const T> column, T* x, int inc)
 {
     int i = 0;
-    if (inc == 1 && k > 0) {
+    if (contiguous && k > 0) {
         // Columns j and j + 1: all rows that both have, then the one that only the second column solved has.
         for (; i + 1 < n; i += 2) {
             const int j = upper ? n - 2 - i : i, outer = upper ? j : j + 1, far = upper ? outer - k : outer + k;
@@ -17,8 +18,9 @@ template <bool upper, class T> void solve(int n, int k, bool unit, Full<const T>
         }
     }
     for (; i < n; i++) {
-        const int j = upper ? n - 1 - i : i, from = upper ? std::max(j - k, 0) : j + 1, to = upper ? j : std::min(j + k + 1, n);
-        solve_block<"y0", upper, 1>(j, from, to, unit, column, x, inc);
+        const int j = upper ? n - 1 - i : i;
+        const auto [from, to] = beside(upper, j, n, k);
+        solve_block<"y0", upper, 1>(j, from, to, unit, column, x, contiguous ? 1 : inc);
     }
 }
 
@@ -42,11 +44,13 @@ template <bool upper, class T> void solve_transposed_pair(int j, int k, const Op
     finish_block<upper>(j, how, s, column, x, 1);
 }
 
-template <bool upper, class T> void solve_transposed(int n, int k, const Options& how, Full<const T> column, T* x, int inc)
+template <bool upper, bool contiguous, class T>
+void solve_transposed(int n, int k, const Options& how, Full<const T> column, T* x, int inc)
 {
     for (int i = 0; i < n; i++) {
-        const int j = upper ? i : n - 1 - i, from = upper ? std::max(j - k, 0) : j + 1, to = upper ? j : std::min(j + k + 1, n);
-        if (inc != 1) {
+        const int j = upper ? i : n - 1 - i;
+        const auto [from, to] = beside(upper, j, n, k);
+        if (!contiguous) {
             solve_transposed_block<upper, false, 1>(j, from, to, how, column, x, inc);
         } else if (i < k || k == 0 || i + 1 == n) {
             solve_transposed_block<upper, true, 1>(j, from, to, how, column, x, 1);
@@ -66,10 +70,10 @@ void tbsv(const char* uplo, const char* trans, const char* diag, const int* orde
     const Options how(uplo, trans, diag);
     const Full<const T> column = band(a, *lda, k, how.upper);
     x = start(x, n, inc);
-    if (how.plain && how.upper) solve<true>(n, k, how.unit, column, x, inc);
-    else if (how.plain) solve<false>(n, k, how.unit, column, x, inc);
-    else if (how.upper) solve_transposed<true>(n, k, how, column, x, inc);
-    else solve_transposed<false>(n, k, how, column, x, inc);
+    choose(how.upper, inc == 1, [&](auto upper, auto contiguous) {
+        if (how.plain) solve<upper, contiguous>(n, k, how.unit, column, x, inc);
+        else solve_transposed<upper, contiguous>(n, k, how, column, x, inc);
+    });
 }
 
 template <class T>
@@ -94,7 +98,8 @@ void complex_tbsv(const char* uplo, const char* trans, const char* diag, const i
     const T* a, const int* lda, T* x, const int* incx)
 {
     const int n = *order, k = *diagonals;
-    const bool by_vectors = sizeof(T) == 16 ? n >= 64 && n <= 700 : n >= (is(trans, 'N') ? 500 : 200) && (n < 1500 || k <= 500);
+    const bool by_vectors = sizeof(T) == 16 ? n >= 64 && n <= 700
+                                            : n >= (is(trans, 'N') ? 500 : 200) && (n < 1500 || k <= 500);
     (by_vectors ? tbsv_by_vectors<T> : tbsv<T>)(uplo, trans, diag, order, diagonals, a, lda, x, incx);
 }
 

@@ -17,8 +17,22 @@ struct Options {
     }
 };
 
-// A band is a full matrix with a leading dimension smaller by one.
+// Calls run(upper, contiguous) with constants.
+template <class Run> ZQR_INLINE void choose(bool upper, bool contiguous, Run run)
+{
+    constexpr std::true_type yes;
+    constexpr std::false_type no;
+    if (upper) contiguous ? run(yes, yes) : run(yes, no);
+    else contiguous ? run(no, yes) : run(no, no);
+}
+
+// A band is a full matrix with a leading dimension smaller by one. Beside its diagonal column j has these rows.
 template <class T> Full<const T> band(const T* a, int lda, int k, bool upper) { return {upper ? a + k : a, lda - 1}; }
+struct Range { int from, to; };
+ZQR_INLINE Range beside(bool upper, int j, int n, int k)
+{
+    return upper ? Range{std::max(j - k, 0), j} : Range{j + 1, std::min(j + k + 1, n)};
+}
 
 // Calls step(width, j) for blocks of n columns, from the first or from the last on. Those that fill no block go singly,
 // before or after the others.
@@ -53,7 +67,7 @@ template <class T, int n> struct Minus : Columns<T, n> {
     template <class At> ZQR_INLINE Term load(At row, int k) const { return {Columns<T, n>::load(row, k), false}; }
 };
 
-// Sums over rows from the last one up. Registers keep the order of memory, so it is their last lane that continues a sum.
+// Sums over rows from the last one up. Registers keep the order of memory, so their last lane is what continues a sum.
 template <class T, int n> struct Upward { Pack<T> (&sums)[n]; };
 template <class T, int n> ZQR_INLINE void split(Upward<T, n>& s)
 {

@@ -18,11 +18,11 @@ template <class T> struct Segment {
     T* operator()(int from, int count) const { return first + (inc > 0 ? from : from + count - 1) * inc; }
 };
 
-// Calls diagonal(at, size) for each block of a triangle and adds alpha times its strip. That takes place while x still
-// has, or already has, what the strip needs.
+// Calls diagonal(at, size) for each block of a triangle and adds alpha times its strip. The order is such that a strip
+// of a product reads what no block has changed yet, a strip of a solve what is solved already.
 template <class T, class Diagonal>
-ZQR_INLINE void by_blocks(int size, const Options& how, bool solve, const char* trans, int n, T alpha, const T* a, int lda,
-    const Segment<const T>& source, const Segment<T>& x, Gemv<T>* gemv, Diagonal diagonal)
+ZQR_INLINE void by_blocks(int size, const Options& how, bool solve, const char* trans, int n, T alpha, const T* a,
+    int lda, const Segment<const T>& source, const Segment<T>& x, Gemv<T>* gemv, Diagonal diagonal)
 {
     if (n <= size) return diagonal(0, n);  // preparing a walk takes half as long as a small triangle
     const T one = 1;
@@ -31,9 +31,9 @@ ZQR_INLINE void by_blocks(int size, const Options& how, bool solve, const char* 
         const int from = how.upper ? 0 : b.at + b.size, rows = how.upper ? b.at : n - from;
         const auto add_strip = [&] {
             if (rows == 0) return;
-            const T* strip = a + from + b.at * lda;
-            if (how.plain) gemv(trans, &rows, &b.size, &alpha, strip, &lda, source(b.at, b.size), &source.inc, &one, x(from, rows), &x.inc, 1);
-            else gemv(trans, &rows, &b.size, &alpha, strip, &lda, source(from, rows), &source.inc, &one, x(b.at, b.size), &x.inc, 1);
+            const T* const in = how.plain ? source(b.at, b.size) : source(from, rows);
+            T* const out = how.plain ? x(from, rows) : x(b.at, b.size);
+            gemv(trans, &rows, &b.size, &alpha, a + from + b.at * lda, &lda, in, &source.inc, &one, out, &x.inc, 1);
         };
         if (strip_first) add_strip();
         diagonal(b.at, b.size);

@@ -60,7 +60,8 @@ struct PackedStorage {
     {
         if (!upper) return {4, sizeof(T) == 4 ? 3 : contiguous ? 2 : 1, downwards};
         if (!contiguous) {
-            return {4, single_complex<T> ? Dots::from_below : 3, {{"0", "01", "012", "0123"}, {"0", "10", "201", "3012"}}};
+            const int guide = single_complex<T> ? Dots::from_below : 3;
+            return {4, guide, {{"0", "01", "012", "0123"}, {"0", "10", "201", "3012"}}};
         }
         if (!single_complex<T>) return {4, 3, {{"0", "10", "210", "1230"}, {"0", "10", "210", "3120"}}};
         return {4, 3, {{"s0", "1s0", "12s0", "s+02p"}, {"s0", "1s0", "12s0", "s+3120"}}};
@@ -72,7 +73,8 @@ void multiply(int n, bool unit, Column column, T* x, int step)
 {
     const int inc = contiguous ? 1 : step;
     walk<how.width>(n, upper, how.odd, [&](auto width, int j) {
-        multiply_block<how.rows, how.triangle, upper, width>(j, upper ? 0 : j + width, upper ? j : n, unit, column, x, inc);
+        const int from = upper ? 0 : j + width, to = upper ? j : n;
+        multiply_block<how.rows, how.triangle, upper, width>(j, from, to, unit, column, x, inc);
     });
 }
 
@@ -123,14 +125,12 @@ void multiply_transposed(int n, const Options& options, Column column, T* x, int
 template <class Storage, class T, class Column>
 void multiply(const Options& how, int n, Column column, T* x, int inc)
 {
-    const auto with = [&](auto upper, auto contiguous) {
-        if (how.plain) multiply<Storage::template product<T>(upper, contiguous), upper, contiguous>(n, how.unit, column, x, inc);
-        else multiply_transposed<Storage::template dots<T>(upper, contiguous), upper, contiguous>(n, how, column, x, inc);
-    };
-    constexpr std::true_type yes;
-    constexpr std::false_type no;
-    if (how.upper) inc == 1 ? with(yes, yes) : with(yes, no);
-    else inc == 1 ? with(no, yes) : with(no, no);
+    choose(how.upper, inc == 1, [&](auto upper, auto contiguous) {
+        constexpr Product product = Storage::template product<T>(upper, contiguous);
+        constexpr Dots dots = Storage::template dots<T>(upper, contiguous);
+        if (how.plain) multiply<product, upper, contiguous>(n, how.unit, column, x, inc);
+        else multiply_transposed<dots, upper, contiguous>(n, how, column, x, inc);
+    });
 }
 
 template <class T>
@@ -141,8 +141,8 @@ void trmv_block(const char* uplo, const char* trans, const char* diag, const int
 }
 
 template <class T, Gemv<T>* gemv>
-void multiply_by_blocks(const Options& how, const char* trans, int n, const T* a, int lda, const Segment<const T>& source,
-    const Segment<T>& x)
+void multiply_by_blocks(const Options& how, const char* trans, int n, const T* a, int lda,
+    const Segment<const T>& source, const Segment<T>& x)
 {
     constexpr int size = sizeof(T) == 8 ? 64 : 32;
     by_blocks<T>(size, how, false, trans, n, 1, a, lda, source, x, gemv, [&](int at, int count) {
@@ -162,8 +162,8 @@ void trmv(const char* uplo, const char* trans, const char* diag, const int* n, c
 // One thread's m elements of the product: the first ones if they need what comes after them, else the last. The vector
 // as it was is in y; a begins with the first row, or column, that they need.
 template <class T, Gemv<T>* gemv>
-void trmv_in_thread(const char* uplo, const char* trans, const char* diag, const int* order, const T* a, const int* leading,
-    T* x, const int* incx, const int* count, const T* y)
+void trmv_in_thread(const char* uplo, const char* trans, const char* diag, const int* order, const T* a,
+    const int* leading, T* x, const int* incx, const int* count, const T* y)
 {
     const Options how(uplo, trans, diag);
     const int n = *order, m = *count, rest = n - m, lda = *leading, unit = 1;
@@ -174,8 +174,9 @@ void trmv_in_thread(const char* uplo, const char* trans, const char* diag, const
     multiply_by_blocks<T, gemv>(how, trans, m, triangle, lda, {first ? y : y + rest, 1}, own);
     if (rest == 0) return;
 
-    const T* others = !first ? a : how.upper ? a + m * lda : a + m;
-    gemv(trans, how.plain ? &m : &rest, how.plain ? &rest : &m, &one, others, &lda, first ? y + m : y, &unit, &one, x, incx, 1);
+    const T* const others = !first ? a : how.upper ? a + m * lda : a + m;
+    const int rows = how.plain ? m : rest, columns = how.plain ? rest : m;
+    gemv(trans, &rows, &columns, &one, others, &lda, first ? y + m : y, &unit, &one, x, incx, 1);
 }
 
 template <class T>

@@ -22,21 +22,24 @@ void solve(int n, const Options& how, Column column, T* x, int step)
         // The last column first, as if columns went singly, or else the first one.
         constexpr Orders rows = upper && (z ? !full && !contiguous : full) ? "y3210" : "y0123";
         walk<4>(n, !upper, Odd::last, [&](auto width, int j) {
-            solve_block<rows, upper, width>(j, upper ? 0 : j + width, upper ? j : n, how.unit, column, x, inc);
+            const int from = upper ? 0 : j + width, to = upper ? j : n;
+            solve_block<rows, upper, width>(j, from, to, how.unit, column, x, inc);
         });
     } else {
         constexpr bool pairs = full && !z;
         walk<!pairs ? 4 : contiguous ? 2 : 1>(n, upper, pairs ? Odd::last : Odd::first, [&](auto width, int j) {
             constexpr bool along_x = pairs && contiguous && width == 1;
-            solve_transposed_block<upper, along_x, width>(j, upper ? 0 : j + width, upper ? j : n, how, column, x, inc);
+            const int from = upper ? 0 : j + width, to = upper ? j : n;
+            solve_transposed_block<upper, along_x, width>(j, from, to, how, column, x, inc);
         });
     }
 }
 
 template <Storage storage, class T, class Column> void solve(int n, const Options& how, Column column, T* x, int inc)
 {
-    if (how.upper) inc == 1 ? solve<storage, true, true>(n, how, column, x, 1) : solve<storage, true, false>(n, how, column, x, inc);
-    else inc == 1 ? solve<storage, false, true>(n, how, column, x, 1) : solve<storage, false, false>(n, how, column, x, inc);
+    choose(how.upper, inc == 1, [&](auto upper, auto contiguous) {
+        solve<storage, upper, contiguous>(n, how, column, x, inc);
+    });
 }
 
 // A diagonal block. x is at its first element, but at its lowest address for a transposed upper triangle.
