@@ -1,4 +1,4 @@
-// Division and magnitudes for templates that take real and complex numbers alike.
+// Division, parts and magnitudes for templates that take real and complex numbers alike.
 #pragma once
 
 #include "lapack/kernel.h"
@@ -21,6 +21,13 @@ template <class T> ZQR_INLINE T fast_quotient(T x, T q)
         return t;
     }
 }
+
+template <std::floating_point R> ZQR_INLINE R real(R x) { return x; }
+template <class R> ZQR_INLINE R real(Cx<R> x) { return x.re; }
+
+// x with the real part r
+template <std::floating_point R> ZQR_INLINE R with_real(R, R r) { return r; }
+template <class R> ZQR_INLINE Cx<R> with_real(Cx<R> x, R r) { return {r, x.im}; }
 
 // What pivots are compared by
 template <std::floating_point R> ZQR_INLINE R magnitude(R x) { return std::abs(x); }

@@ -1,13 +1,13 @@
 // LU factorization of small general matrices, with and without row interchanges.
 #include "lapack/division.h"
+#include "lapack/small/order.h"
 #include <algorithm>
 #include <limits>
 
 namespace zqr::lapack {
 namespace {
 
-// Loops with `GCC unroll` run without a counter when the order is a constant N > 0: a local matrix then stays in
-// registers. N is 0 for all other shapes.
+// N is the order of a square matrix where it is a constant, else 0.
 
 // Brings the largest element of column j, from row j on, to the diagonal. Returns the row it came from.
 template <int N, class T> ZQR_INLINE int interchange(int j, int m, int n, T* a, int lda)
@@ -86,32 +86,12 @@ template <bool pivoting, int N, class T> ZQR_INLINE int eliminate(int m, int n, 
     return first_zero;
 }
 
-template <bool pivoting, int N, class T> int factor_constant_order(T* a, int lda, int* ipiv)
-{
-    T local[N * N];
-#pragma GCC unroll 8
-    for (int j = 0; j < N; j++)
-#pragma GCC unroll 8
-        for (int i = 0; i < N; i++) local[i + j * N] = a[i + j * lda];
-    const int first_zero = eliminate<pivoting, N>(N, N, local, N, ipiv);
-#pragma GCC unroll 8
-    for (int j = 0; j < N; j++)
-#pragma GCC unroll 8
-        for (int i = !pivoting; i < N; i++) a[i + j * lda] = local[i + j * N];
-    return first_zero;
-}
-
 template <bool pivoting, class T> ZQR_INLINE int factor(int m, int n, T* a, int lda, int* ipiv)
 {
-    // Constant orders are up to three times faster here; complex or larger ones would gain little.
-    if constexpr (!is_complex<T>)
-        if (m == n) switch (n) {
-            case 2: return factor_constant_order<pivoting, 2>(a, lda, ipiv);
-            case 3: return factor_constant_order<pivoting, 3>(a, lda, ipiv);
-            case 4: return factor_constant_order<pivoting, 4>(a, lda, ipiv);
-            case 5: return factor_constant_order<pivoting, 5>(a, lda, ipiv);
-        }
-    return eliminate<pivoting, 0>(m, n, a, lda, ipiv);
+    return with_order<T, 5>(m == n ? n : 0, [=]<int N>() {
+        if constexpr (N == 0) return eliminate<pivoting, 0>(m, n, a, lda, ipiv);
+        else return in_registers<N>(a, lda, [=](T* local) { return eliminate<pivoting, N>(N, N, local, N, ipiv); });
+    });
 }
 
 template <class T> void getrf(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* info)

@@ -1,5 +1,6 @@
 // Solutions of small systems from the LU factors of their matrix.
 #include "lapack/division.h"
+#include "lapack/small/order.h"
 #include "services/core.h"
 #include <algorithm>
 
@@ -95,16 +96,7 @@ void getrs(const char* trans, const int* n, const int* nrhs, const T* a, const i
         const char name[] = {letter, 'G', 'E', 'T', 'R', 'S', 0};
         return zqr_serv_xerbla(name, &wrong, 6);
     }
-    const auto solve_order = [&]<int N>() { solve<N>(op, *n, *nrhs, a, *lda, ipiv, b, *ldb); };
-    if constexpr (!is_complex<T>) switch (*n) {
-        case 2: return solve_order.template operator()<2>();
-        case 3: return solve_order.template operator()<3>();
-        case 4: return solve_order.template operator()<4>();
-        case 5: return solve_order.template operator()<5>();
-        case 6: return solve_order.template operator()<6>();
-        case 7: return solve_order.template operator()<7>();
-    }
-    solve_order.template operator()<0>();
+    with_order<T, 7>(*n, [=]<int N>() { solve<N>(op, *n, *nrhs, a, *lda, ipiv, b, *ldb); });
 }
 
 ZQR_EXPORT_AS(zqr_lapack_ps_r7v_sgetrs_small, getrs<float, 'S'>)
