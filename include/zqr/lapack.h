@@ -48,6 +48,33 @@ void zqr_lapack_ps_r7v_dlarfx(const char* side, const int* m, const int* n, cons
 void zqr_lapack_ps_r7v_clarfx(const char* side, const int* m, const int* n, const void* v, const void* tau, void* c,
                               const int* ldc, void* work);
 
+/* Small matrices, by code for each order up to 5 or so. info is 0, or the number of the first pivot that is zero (or, for
+   potrf, not positive).
+       getrf       LU factorization; row j was exchanged with row ipiv[j], counted from 1
+       getrfnp     the same without exchanges
+       getrs       solves A X = B with the factors of getrf, or with the transpose ("T") or conjugate transpose ("C")
+       getri       the inverse from the factors of getrf; getrinp from those of getrfnp. work has n numbers.
+       potrf       Cholesky factorization U^H U or L L^H
+       geqrf       QR factorization: R, below it the vectors of the reflectors, and their factors tau. work has n numbers.
+   lwork -1 only asks for the size of work, which its first number receives. */
+#define ZQR_LAPACK_SMALL(l, T)                                                                                       \
+    void zqr_lapack_ps_r7v_##l##getrf_small(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* info); \
+    void zqr_lapack_ps_r7v_##l##getrfnp_small(const int* m, const int* n, T* a, const int* lda, int* info);          \
+    void zqr_lapack_ps_r7v_##l##getrs_small(const char* trans, const int* n, const int* nrhs, const T* a,            \
+                                            const int* lda, const int* ipiv, T* b, const int* ldb, int* info);       \
+    void zqr_lapack_ps_r7v_##l##getri_small(const int* n, T* a, const int* lda, const int* ipiv, T* work,            \
+                                            const int* lwork, int* info);                                            \
+    void zqr_lapack_ps_r7v_##l##getrinp_small(const int* n, T* a, const int* lda, T* work, const int* lwork,         \
+                                              int* info);                                                            \
+    void zqr_lapack_ps_r7v_##l##potrf_small(const char* uplo, const int* n, T* a, const int* lda, int* info);        \
+    void zqr_lapack_ps_r7v_##l##geqrf_small(const int* m, const int* n, T* a, const int* lda, T* tau, T* work,       \
+                                            const int* lwork, int* info);
+ZQR_LAPACK_SMALL(s, float)
+ZQR_LAPACK_SMALL(d, double)
+ZQR_LAPACK_SMALL(c, void)
+ZQR_LAPACK_SMALL(z, void)
+#undef ZQR_LAPACK_SMALL
+
 #ifdef __cplusplus
 }
 #endif

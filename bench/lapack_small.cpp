@@ -1,0 +1,42 @@
+#include "bench.h"
+#include <cstring>
+#include <zqr/lapack.h>
+
+// Small systems, where a call's nanoseconds count: each starts with a fresh copy of its matrix.
+BENCH(lapack_small)
+{
+    using namespace bench;
+    static const int one = 1, room = 32;
+    static int ipiv[32], info;
+    static double tau[32], work[32];
+    static const int orders[] = {2, 3, 4, 5, 8, 16, 32};
+    const auto a = numbers<double>(2 * 32 * 32), b = numbers<double>(32), x = numbers<double>(2 * 32 * 32);
+    for (const int& n : orders) {
+        const double cube = 1. * n * n * n;
+        const auto fresh = [=, &n](const auto& from, size_t size = 8) { return memcpy(x.get(), from.get(), size * n * n); };
+        const auto order = ' ' + std::to_string(n);
+        row("dgetrf and dgetrs" + order, cube * 2 / 3 + 2 * n * n, "double", [=, &n] {
+            fresh(a);
+            zqr_lapack_ps_r7v_dgetrf_small(&n, &n, x.get(), &n, ipiv, &info);
+            zqr_lapack_ps_r7v_dgetrs_small("N", &n, &one, x.get(), &n, ipiv, b.get(), &n, &info);
+        });
+        row("zgetrf" + order, cube * 8 / 3, "double", [=, &n] {
+            fresh(a, 16);
+            zqr_lapack_ps_r7v_zgetrf_small(&n, &n, x.get(), &n, ipiv, &info);
+        });
+        row("dgetri" + order, cube * 4 / 3, "double", [=, &n] {
+            fresh(a);
+            for (int i = 0; i < n; i++) ipiv[i] = n;
+            zqr_lapack_ps_r7v_dgetri_small(&n, x.get(), &n, ipiv, work, &room, &info);
+        });
+        row("dpotrf" + order, cube / 3, "double", [=, &n] {
+            fresh(a);
+            for (int i = 0; i < n; i++) x.get()[i * (n + 1)] = 2 * n;
+            zqr_lapack_ps_r7v_dpotrf_small("L", &n, x.get(), &n, &info);
+        });
+        row("dgeqrf" + order, cube * 4 / 3, "double", [=, &n] {
+            fresh(a);
+            zqr_lapack_ps_r7v_dgeqrf_small(&n, &n, x.get(), &n, tau, work, &room, &info);
+        });
+    }
+}
