@@ -64,6 +64,44 @@ ZQR_DFT(32, float)
 #undef ZQR_DFT_OF
 #undef ZQR_DFT_OF_PARTS
 
+/* Transforms of 2^order numbers, which the functions above use as well. They work alike, except that plans take the order
+   and that names with _I transform in place. Orders go up to 27 for complex double, one more for float, and one more
+   for real numbers; others give -15. A plan can be built in the caller's memory, of the sizes that GetSize gives. */
+typedef struct zqr_fft_spec zqr_fft_spec;
+
+#define ZQR_FFT_PLAN(kind)                                                                                             \
+    int zqr_dft_r7v_rvosFFTInitAlloc_##kind(zqr_fft_spec** spec, int order, int flag, int hint);                       \
+    int zqr_dft_r7v_rvosFFTGetSize_##kind(int order, int flag, int hint, int* spec_size, int* init_size, int* buffer_size); \
+    int zqr_dft_r7v_rvosFFTInit_##kind(zqr_fft_spec** spec, int order, int flag, int hint, void* memory, void* init);  \
+    int zqr_dft_r7v_rvosFFTGetBufSize_##kind(const zqr_fft_spec* spec, int* size);                                     \
+    int zqr_dft_r7v_rvosFFTFree_##kind(zqr_fft_spec* spec);
+#define ZQR_FFT_OF(name, T)                                                                                            \
+    int zqr_dft_r7v_rvosFFT##name(const T* x, T* y, const zqr_fft_spec* spec, void* buffer);                           \
+    int zqr_dft_r7v_rvosFFT##name##_I(T* x, const zqr_fft_spec* spec, void* buffer);
+#define ZQR_FFT_OF_PARTS(name, T)                                                                                      \
+    int zqr_dft_r7v_rvosFFT##name(const T* re, const T* im, T* y_re, T* y_im, const zqr_fft_spec* spec, void* buffer); \
+    int zqr_dft_r7v_rvosFFT##name##_I(T* re, T* im, const zqr_fft_spec* spec, void* buffer);
+#define ZQR_FFT(bits, T)                                                                                               \
+    ZQR_FFT_PLAN(C_##bits##fc)                                                                                         \
+    ZQR_FFT_PLAN(C_##bits##f)                                                                                          \
+    ZQR_FFT_PLAN(R_##bits##f)                                                                                          \
+    ZQR_FFT_OF(Fwd_CToC_##bits##fc, void)                                                                              \
+    ZQR_FFT_OF(Inv_CToC_##bits##fc, void)                                                                              \
+    ZQR_FFT_OF_PARTS(Fwd_CToC_##bits##f, T)                                                                            \
+    ZQR_FFT_OF_PARTS(Inv_CToC_##bits##f, T)                                                                            \
+    ZQR_FFT_OF(Fwd_RToPerm_##bits##f, T)                                                                               \
+    ZQR_FFT_OF(Fwd_RToPack_##bits##f, T)                                                                               \
+    ZQR_FFT_OF(Fwd_RToCCS_##bits##f, T)                                                                                \
+    ZQR_FFT_OF(Inv_PermToR_##bits##f, T)                                                                               \
+    ZQR_FFT_OF(Inv_PackToR_##bits##f, T)                                                                               \
+    ZQR_FFT_OF(Inv_CCSToR_##bits##f, T)
+ZQR_FFT(64, double)
+ZQR_FFT(32, float)
+#undef ZQR_FFT
+#undef ZQR_FFT_PLAN
+#undef ZQR_FFT_OF
+#undef ZQR_FFT_OF_PARTS
+
 /* Vectors. A name ends in the type of its elements: 8u, 16u, 32u unsigned integers, 8s to 64s signed ones, 32f and 64f
    floating-point numbers, with a c after it complex ones. len counts elements. _I overwrites the last operand.
    The answer is 0 or a negative status: -8 null pointer, -6 a length below 1 or too long for the memory; nothing is

@@ -23,6 +23,14 @@ enum PrimitiveStatus {
     bad_method = -228,
 };
 
+// Of a plan, which begins with the number of its kind, and of the data to transform.
+template <class... Data> int check(const void* plan, int kind, Data*... data)
+{
+    if (!plan) return null_pointer;
+    if (*(const int*)plan != kind) return wrong_kind;
+    return (!data || ...) ? null_pointer : primitive_ok;
+}
+
 template <class P> ZQR_INLINE P* aligned(P* p) { return (P*)(((uintptr_t)p + 63) & ~uintptr_t(63)); }
 constexpr int64_t up64(int64_t bytes) { return (bytes + 63) & ~int64_t(63); }
 

@@ -9,9 +9,7 @@ namespace zqr {
 template <class T, DftKind kind, class... Data> int open_plan(const DftCtx<T>*& plan, Data... data)
 {
     plan = handle<T, kind>(plan);
-    if (!plan) return null_pointer;
-    if (plan->idCtx != kind_id<T>(kind)) return wrong_kind;
-    return (!data || ...) ? null_pointer : primitive_ok;
+    return check(plan, kind_id<T>(kind), data...);
 }
 
 } // namespace zqr

@@ -1,44 +1,10 @@
 #include "entry.h"
 #include "exported.h"
 #include "kernels.h"
-
-#include <algorithm>
+#include "signal/half_spectrum.h"
 
 namespace zqr {
 namespace {
-
-// Orders of half a spectrum X(0) ... X(n/2). The transforms themselves know the first.
-enum class Order {
-    perm,  // X0, X(n/2) if n is even, then the others as (re, im): n numbers
-    pack,  // the same with X(n/2) last
-    ccs,   // all as (re, im)
-};
-
-template <Order order, class T> void reorder(T* x, int n)
-{
-    const bool even = n % 2 == 0;
-    if (order == Order::pack && even) std::rotate(x + 1, x + 2, x + n);
-    if (order == Order::ccs) {
-        if (even) {
-            x[n] = x[1];
-            x[n + 1] = 0;
-        }
-        else std::copy_backward(x + 1, x + n, x + n + 1);
-        x[1] = 0;
-    }
-}
-// Into dst, which may be src.
-template <Order order, class T> void restore(const T* src, T* dst, int n)
-{
-    const bool even = n % 2 == 0;
-    const T middle = order == Order::pack ? src[n - 1] : src[n - (n % 2)];
-    dst[0] = src[0];
-    if (order == Order::pack && even) std::copy_backward(src + 1, src + n - 1, dst + n);
-    else if (order == Order::pack) std::copy(src + 1, src + n, dst + 1);
-    else if (even) std::copy(src + 2, src + n, dst + 2);
-    else std::copy(src + 2, src + n + 1, dst + 1);
-    if (even) dst[1] = middle;
-}
 
 template <class T, int sign> int transform_odd(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
 {

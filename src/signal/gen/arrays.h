@@ -1,7 +1,8 @@
 // Where complex numbers lie in memory: as (re, im), with real and imaginary parts in two arrays, or, between the
 // passes of a mixed-radix transform, in blocks of as many real parts as fill a register, then their imaginary parts.
-// load and store move a register of complex numbers, load1 and store1 one of them, load_block a block; from(i) is the
-// array from element i on, and plain() one that takes blocks for ordinary complex numbers.
+// load and store move a register of complex numbers, load1 and store1 one of them, load_block a block, store_part the real
+// or imaginary half of one. x + i is the array from element i on, and so is x.from(i), at an address of its own; plain()
+// takes blocks for ordinary complex numbers.
 #pragma once
 
 #include "signal/gen/lanes.h"
@@ -25,6 +26,7 @@ template <class C> struct Interleaved {
     using Block = Split<Vector<T>>;
     C* x;
 
+    ZQR_INLINE Interleaved operator+(int i) const { return {x + i}; }
     ZQR_INLINE X load1(int i) const { return zqr::load1(x + i); }
     ZQR_INLINE X load(int i) const { return zqr::load(x + i); }
     ZQR_INLINE X gather(int i, int stride) const { return zqr::gather(x + i, stride); }
@@ -62,6 +64,7 @@ template <class C> Interleaved(C*) -> Interleaved<C>;
 template <class C> struct Blocked : Interleaved<C> {
     using typename Interleaved<C>::T, typename Interleaved<C>::Block;
 
+    ZQR_INLINE Blocked operator+(int i) const { return {{this->x + i}}; }
     ZQR_INLINE Block load_block(int i) const
     {
         const T* at = (const T*)(this->x + i);
@@ -84,6 +87,7 @@ template <class R> struct TwoArrays {
     using Block = Split<Vector<T>>;
     R *re, *im;
 
+    ZQR_INLINE TwoArrays operator+(int i) const { return {re + i, im + i}; }
     ZQR_INLINE X load1(int i) const
     {
         if constexpr (sizeof(T) == 4) return {Vector<T>{re[i], im[i], 0, 0}};
@@ -94,6 +98,12 @@ template <class R> struct TwoArrays {
         if constexpr (sizeof(T) == 4) return {Vector<T>{re[i], im[i], re[i + stride], im[i + stride]}};
         else return load1(i);
     }
+    ZQR_INLINE X load(int i) const
+    {
+        if constexpr (sizeof(T) == 8) return load1(i);
+        else return {_mm_unpacklo_ps((Vector<T>)Doubles{load8(re + i)}, (Vector<T>)Doubles{load8(im + i)})};
+    }
+    ZQR_INLINE Block load_block(int i) const { return {zqr::load(re + i).v, zqr::load(im + i).v}; }
 
     ZQR_INLINE void store1(int i, X z) const
     {
@@ -111,6 +121,7 @@ template <class R> struct TwoArrays {
         zqr::store(im + i, Pack<T>{z.im});
     }
     ZQR_INLINE TwoArrays from(int i) const { return {advanced(re, i), advanced(im, i)}; }
+    template <int part> ZQR_INLINE void store_part(Vector<T> v) const { zqr::store(part ? im : re, Pack<T>{v}); }
     ZQR_INLINE TwoArrays plain() const { return *this; }
 };
 template <class R> TwoArrays(R*, R*) -> TwoArrays<R>;

@@ -49,6 +49,17 @@ void real_forward(const T* x, Bin<T>* z, Scale scale = {});
 template <int N, Centre centre = Centre::second, Centre others = centre, class T, class Scale = Unscaled>
 void real_inverse(const Bin<T>* z, T* x, Scale scale = {});
 
+// Between number k and m - k of the complex transform of m pairs of real numbers, and the same bins of the spectrum of
+// all. The factors are cos and -sin of pi k / m; for the forward transform cos / 2 and (1 - sin) / 2.
+template <int sign, class T>
+ZQR_INLINE void recombine(Bin<T>& a, Bin<T>& b, Vector<T> first_factor, Vector<T> second_factor)
+{
+    const Bin<T> c = conjugate(b), d = a - c, sum = a + c;
+    const Bin<T> w = {d.v * second_factor + turned<sign>(d).v * first_factor};
+    b = conjugate((sign == forward ? a : sum) - w);
+    a = (sign == forward ? c : sum) + w;
+}
+
 // ---- Odd lengths
 
 template <int P, Centre centre, class T, class Scale>

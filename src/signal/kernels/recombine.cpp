@@ -1,6 +1,6 @@
 // Real transforms of even length n = 2 m through complex ones of length m, which take the numbers in pairs. The
 // tables hold two values for each k = 1 to n / 4, rounded up; double ones in pairs: both first values, both second.
-#include "signal/gen/lanes.h"
+#include "signal/gen/real.h"
 
 #include <cstdint>
 
@@ -67,16 +67,15 @@ template <class At> ZQR_INLINE void read(At at, const float* table, Vector<float
 // one side make those of the other. y may be x.
 template <int sign, class T> ZQR_INLINE void recombine(const Cx<T>* x, Cx<T>* y, int m, const T* table)
 {
-    using X = Pack<Cx<T>>;
     y[0] = {x[0].im + x[0].re, x[0].re - x[0].im};
     if (m % 2 == 0) y[m / 2] = sign == forward ? conj(x[m / 2]) : conj(x[m / 2] + x[m / 2]);
     sweep<Cx<T>>((m - 1) / 2, 0, [&](auto at) ZQR_LAMBDA {
         Vector<T> first, second;
         read(at, table, first, second);
-        const X a = at.load(x + 1), b = conjugate(at.load(x + m - 1, -1)), d = a - b;
-        const X w = {d.v * second + turned<sign>(d).v * first};
-        at.store(y + 1, (sign == forward ? b : a + b) + w);
-        at.store(y + m - 1, -1, conjugate((sign == forward ? a : a + b) - w));
+        Bin<T> a = at.load(x + 1), b = at.load(x + m - 1, -1);
+        recombine<sign>(a, b, first, second);
+        at.store(y + 1, a);
+        at.store(y + m - 1, -1, b);
     });
 }
 template <class T> void recombine_forward(Cx<T>* x, int m, const T* table) { recombine<forward>(x, x, m, table); }

@@ -1,0 +1,122 @@
+#include "radix4.h"
+#include "signal/dft/kernels.h"
+#include "transforms.h"
+
+namespace zqr {
+
+template <class P> bool is_aligned(P* p) { return (uintptr_t)p % 16 == 0; }
+
+// ---- Whole transforms
+
+template <class T, int sign>
+void transform_natural(const Cx<T>* x, Cx<T>* y, int n, const Cx<T>* twiddles, const int* reversed, Cx<T>* work)
+{
+    if (n == 8) return dft_kernel<ComplexKernel<T>>(sign, 8)(x, y);
+    if (x != y && is_aligned(y)) work = y;
+    with_first_length<T>(n, [&](auto first) {
+        first_pass<first, sign>(Interleaved{x}, Work{work}, n, reversed);
+        finish(work, directed<sign>(Interleaved{y}), n, {first, twiddles});
+    });
+}
+template <class T, int sign>
+void transform_natural(const T* re, const T* im, T* y_re, T* y_im, int n, const Cx<T>* twiddles, const int* reversed,
+    Cx<T>* work)
+{
+    if (n == 8) return dft_kernel<SplitKernel<T>>(sign, 8)(re, im, y_re, y_im);
+    with_first_length<T>(n, [&](auto first) {
+        first_pass<first, sign>(TwoArrays{re, im}, Work{work}, n, reversed);
+        finish(work, directed<sign>(TwoArrays{y_re, y_im}), n, {first, twiddles});
+    });
+}
+
+template <class T, int sign, class Source> Stage<T> start_reversed(Source x, Cx<T>* work, int n, const Cx<T>* twiddles)
+{
+    Stage<T> stage;
+    with_first_length<T>(n, [&](auto first) {
+        first_pass_reversed<first, sign>(x, Work{work}, n);
+        stage = {first, twiddles};
+    });
+    return stage;
+}
+
+template <class T, int sign>
+void transform_reversed(Cx<T>* x, int n, const Cx<T>* twiddles, Cx<T>* work, int interleaved)
+{
+    if (is_aligned(x)) work = x;
+    const Stage<T> stage = start_reversed<T, sign>(Interleaved{x}, work, n, twiddles);
+    if (interleaved == 1) finish(work, directed<sign>(Interleaved{x}), n, stage);
+    else {
+        finish(work, directed<sign>(Work{work}), n, stage);
+        if (work != x) std::copy(work, work + n, x);
+    }
+}
+template <class T, int sign> void transform_reversed(T* re, T* im, int n, const Cx<T>* twiddles, Cx<T>* work)
+{
+    const Stage<T> stage = start_reversed<T, sign>(TwoArrays{re, im}, work, n, twiddles);
+    finish(work, directed<sign>(TwoArrays{re, im}), n, stage);
+}
+
+namespace {
+
+// ---- A transform of 4 n numbers in parts that can run at the same time: twice the spectra of two neighbouring quarters
+// of the numbers, x[0], x[4] ... and x[1], x[5] ..., then any ranges of the last pass.
+
+template <class T, int sign, class Source>
+void two_quarters(Source x, Cx<T>* work, int n, const Cx<T>* twiddles, const int* reversed)
+{
+    with_first_length<T>(n, [&](auto first) {
+        first_pass<first, sign, 2>(x, Work{work}, 2 * n, reversed);
+        for (int i = 0; i < 2 * n; i += n) finish(work + i, directed<sign>(Work{work + i}), n, {first, twiddles});
+    });
+}
+template <class T, int sign>
+void two_quarters_interleaved(const Cx<T>* x, Cx<T>* y, int n, const Cx<T>* twiddles, const int* reversed, Cx<T>* work)
+{
+    if (is_aligned(y)) work = y;
+    two_quarters<T, sign>(Interleaved{x}, work, n, twiddles, reversed);
+    if (work != y) std::copy(work, work + 2 * n, y);
+}
+template <class T, int sign>
+void two_quarters_split(const T* re, const T* im, Cx<T>* y, int n, const Cx<T>* twiddles, const int* reversed)
+{
+    two_quarters<T, sign>(TwoArrays{re, im}, y, n, twiddles, reversed);
+}
+
+template <class T, int sign, class Sink> void join_quarters(const Cx<T>* x, Sink y, int n, int count, const Cx<T>* twiddles)
+{
+    const auto from = directed<sign>(Work{x});
+    for (int i = 0; i < count; i += block<T>)
+        radix4<natural_quarters>(from + i, n, directed<sign>(y) + i, n, Twiddles<T>{twiddles} + 3 * i);
+}
+template <class T, int sign> void join_interleaved(const Cx<T>* x, Cx<T>* y, int n, int count, const Cx<T>* twiddles)
+{
+    join_quarters<T, sign>(x, Interleaved{y}, n, count, twiddles);
+}
+template <class T, int sign> void join_split(const Cx<T>* x, T* re, T* im, int n, int count, const Cx<T>* twiddles)
+{
+    join_quarters<T, sign>(x, TwoArrays{re, im}, n, count, twiddles);
+}
+
+} // namespace
+} // namespace zqr
+
+using namespace zqr;
+
+#define OVERLOAD(name, T, sign, ...) *static_cast<void (*)(__VA_ARGS__)>(name<T, sign>)
+#define KERNELS(s, T, Direction, sign)                                                                               \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_cRadix4##Direction##Norm_##s##fc,                                                 \
+        OVERLOAD(transform_natural, T, sign, const Cx<T>*, Cx<T>*, int, const Cx<T>*, const int*, Cx<T>*))           \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_crRadix4##Direction##Norm_##s##f,                                                 \
+        OVERLOAD(transform_natural, T, sign, const T*, const T*, T*, T*, int, const Cx<T>*, const int*, Cx<T>*))     \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_cRadix4##Direction##_##s##fc,                                                     \
+        OVERLOAD(transform_reversed, T, sign, Cx<T>*, int, const Cx<T>*, Cx<T>*, int))                               \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_crRadix4##Direction##_##s##f,                                                     \
+        OVERLOAD(transform_reversed, T, sign, T*, T*, int, const Cx<T>*, Cx<T>*))                                    \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_cFft##Direction##_CoreMT_##s##fc, two_quarters_interleaved<T, sign>)              \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_crFft##Direction##_CoreMT_##s##f, two_quarters_split<T, sign>)                    \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_cFft##Direction##_Fact4_Last_##s##fc, join_interleaved<T, sign>)                  \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_crFft##Direction##_Fact4_Last_##s##f, join_split<T, sign>)
+KERNELS(64, double, Fwd, forward)
+KERNELS(64, double, Inv, inverse)
+KERNELS(32, float, Fwd, forward)
+KERNELS(32, float, Inv, inverse)

@@ -1,0 +1,34 @@
+// Power-of-two transforms of complex numbers on the tables of a plan.
+#pragma once
+
+#include "spec.h"
+
+namespace zqr {
+
+// Of 2^order numbers by whichever method is best, scaled as the plan says. x and y may be the same.
+template <class T, int sign>
+void transform_complex(const FftSpec<T>& plan, const Cx<T>* x, Cx<T>* y, int order, Cx<T>* work);
+
+// ---- Methods that do not scale, for n numbers up to FftLimits<T>::passes
+
+// Of data in natural order. Source and destination may be the same. `work` has room for n numbers on a 16-byte
+// boundary; between different arrays it is needed only if the destination has no such address.
+template <class T, int sign>
+void transform_natural(const Cx<T>* x, Cx<T>* y, int n, const Cx<T>* twiddles, const int* reversed, Cx<T>* work);
+template <class T, int sign>
+void transform_natural(const T* re, const T* im, T* y_re, T* y_im, int n, const Cx<T>* twiddles, const int* reversed,
+    Cx<T>* work);
+
+// In place, of data in bit-reversed order. Unless `interleaved` is 1 the spectrum stays in blocks.
+template <class T, int sign>
+void transform_reversed(Cx<T>* x, int n, const Cx<T>* twiddles, Cx<T>* work, int interleaved);
+template <class T, int sign> void transform_reversed(T* re, T* im, int n, const Cx<T>* twiddles, Cx<T>* work);
+
+// ---- Beyond. These scale.
+
+template <class T, int sign>
+void transform_large(const FftSpec<T>& plan, const Cx<T>* x, Cx<T>* y, int order, Cx<T>* work);
+template <class T, int sign>
+void transform_large(const FftSpec<T>& plan, const T* re, const T* im, T* y_re, T* y_im, int order, Cx<T>* work);
+
+} // namespace zqr
