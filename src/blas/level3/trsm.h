@@ -39,16 +39,23 @@ template <class T> struct TriangularSystem {
         return s;
     }
 
+    // B(to) += alpha op(A)(to, from) B(from), or with A on the right B(to) += alpha B(from) op(A)(from, to): `steps`
+    // unknowns for `size` others, on some of the right-hand sides.
+    void add(T alpha, int from, int steps, int to, int size, int side, int count) const
+    {
+        const bool below = left == (op == Op::plain);
+        const T* factors = a + (below ? to + from * lda : from + to * lda);
+        const T* x = part(from, 0, side, 0).b;
+        T* sum = part(to, 0, side, 0).b;
+        const char letter = "NTC"[(int)op];
+        if (left) gemm(letter, 'N', size, count, steps, alpha, factors, lda, x, ldb, T(1), sum, ldb);
+        else gemm('N', letter, count, size, steps, alpha, x, ldb, factors, lda, T(1), sum, ldb);
+    }
+
     // Takes solved unknowns out of the equations of the others.
     void subtract(Block solved, int side, int count) const
     {
-        const bool below = left == (op == Op::plain);
-        const T* factors = a + (below ? solved.rest + solved.at * lda : solved.at + solved.rest * lda);
-        const T* x = part(solved.at, 0, side, 0).b;
-        T* rest = part(solved.rest, 0, side, 0).b;
-        const char letter = "NTC"[(int)op];
-        if (left) gemm(letter, 'N', solved.left, count, solved.size, T(-1), factors, lda, x, ldb, T(1), rest, ldb);
-        else gemm('N', letter, count, solved.left, solved.size, T(-1), x, ldb, factors, lda, T(1), rest, ldb);
+        add(T(-1), solved.at, solved.size, solved.rest, solved.left, side, count);
     }
 
     // Cuts the unknowns into blocks and the right-hand sides into chunks, and calls solve(part) for each pair.
