@@ -9,8 +9,8 @@ namespace {
 
 // ---- Squares
 
-// The step that exchanges blocks x and y and transposes both; x == y is transposed in place.
-template <class T, class F = Unscaled<T, false>> auto exchange(T* x, T* y, size_t ld, F f = {})
+// The step that exchanges x with y and transposes both.
+template <class T, class F> auto exchange(T* x, T* y, size_t ld, const F& f)
 {
     return [=](auto at) {
         const auto a = at.load(x, ld), b = at.mirrored().load(y, ld);
@@ -19,18 +19,29 @@ template <class T, class F = Unscaled<T, false>> auto exchange(T* x, T* y, size_
     };
 }
 
-template <class T, class F> void transpose_square(size_t n, T* ab, size_t ld, const F& f)
+// The same for whole blocks; x == y is transposed in place. One passes through a copy: where lines lie a power of two
+// apart, loads from a block that is being written wait for the stores, and all takes three times as long.
+template <class T, class F = Unscaled<T, false>> void exchange_blocks(T* x, T* y, size_t ld, const F& f = {})
 {
-    for_tiles<T, true>(n, n, exchange(ab, ab, ld, f));
+    alignas(64) T copy[block<T> * block<T>];
+    for (size_t i = 0; i < block<T>; i++)
+        for (size_t j = 0; j < block<T>; j += Pack<T>::size) store(copy + i * block<T> + j, load(x + i * ld + j));
+    const auto write = [&](T* to, const T* from, size_t ldfrom) {
+        for_block<T>(0, 0, [=](auto at) { at.store(to, ld, transposed(apply(f, at.mirrored().load(from, ldfrom)))); });
+    };
+    if (x != y) write(x, y, ld);
+    write(y, copy, block<T>);
 }
 
-// Blocks as wide as a cache line, for those who share a matrix among threads.
-template <class T> constexpr size_t block = 64 / sizeof(T);
-
-template <class T> void exchange_blocks(T* x, T* y, size_t ld)
+template <class T, class F> void transpose_square(size_t n, T* ab, size_t ld, const F& f)
 {
-    if (x == y) transpose_square(block<T>, x, ld, Unscaled<T, false>());
-    else for_tiles<T>(block<T>, block<T>, exchange(x, y, ld));
+    const size_t rest = n % block<T>, whole = n - rest;
+    for (size_t i = 0; i < whole; i += block<T>)
+        for (size_t j = 0; j <= i; j += block<T>) exchange_blocks(ab + i * ld + j, ab + j * ld + i, ld, f);
+    for_tiles<T>(rest, whole, exchange(ab + whole * ld, ab + whole, ld, f));
+    const auto step = exchange(ab, ab, ld, f);
+    for (size_t i = whole; i < n; i++)
+        for (size_t j = whole; j <= i; j++) step(TileAt<T, 1>{i, j});
 }
 
 // Block lines first, first + step ...: each has about half a line of block pairs, so that threads get equal shares.

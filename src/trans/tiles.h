@@ -57,29 +57,35 @@ template <class T, int tile_size> struct TileAt {
     ZQR_INLINE TileAt mirrored() const { return {j, i}; }
 };
 
-// Calls step(at) for all tiles of m lines of n elements; with `lower` for those on and below the diagonal of a square.
-// They come in squares as wide as a cache line: a line is then used up at once, also when the lines of a column share a
-// few places in the cache.
-template <class T, bool lower = false, class Step> void for_tiles(size_t m, size_t n, Step step)
+// Squares as wide as a cache line: taken one after the other they use up each line at once, also when the lines of a
+// column share a few places in the cache.
+template <class T> constexpr size_t block = 64 / sizeof(T);
+
+// Calls step(at) for the tiles of the block at (i0, j0).
+template <class T, class Step> ZQR_INLINE void for_block(size_t i0, size_t j0, Step step)
 {
     constexpr int size = Pack<T>::size;
-    constexpr size_t side = 64 / sizeof(T);
-    for (size_t i0 = 0; i0 < m; i0 += side) {
-        for (size_t j0 = 0; j0 < (lower ? i0 + 1 : n); j0 += side) {
-            const bool diagonal = lower && i0 == j0;
-            if (m - i0 >= side && n - j0 >= side && !diagonal) {
-                for (size_t i = 0; i < side; i += size)
+    for (size_t i = 0; i < block<T>; i += size)
 #pragma GCC unroll 4
-                    for (size_t j = 0; j < side; j += size) step(TileAt<T, size>{i0 + i, j0 + j});
+        for (size_t j = 0; j < block<T>; j += size) step(TileAt<T, size>{i0 + i, j0 + j});
+}
+
+// Calls step(at) for the tiles of m lines of n elements, block by block.
+template <class T, class Step> void for_tiles(size_t m, size_t n, Step step)
+{
+    constexpr int size = Pack<T>::size;
+    for (size_t i0 = 0; i0 < m; i0 += block<T>) {
+        for (size_t j0 = 0; j0 < n; j0 += block<T>) {
+            const size_t rows = std::min(block<T>, m - i0), columns = std::min(block<T>, n - j0);
+            if (rows == block<T> && columns == block<T>) {
+                for_block<T>(i0, j0, step);
                 continue;
             }
-            const size_t rows = std::min(side, m - i0), columns = std::min(side, n - j0);
             const size_t whole_rows = rows - rows % size, whole_columns = columns - columns % size;
             for (size_t i = 0; i < whole_rows; i += size)
-                for (size_t j = 0; j < (diagonal ? i + 1 : whole_columns); j += size)
-                    step(TileAt<T, size>{i0 + i, j0 + j});
+                for (size_t j = 0; j < whole_columns; j += size) step(TileAt<T, size>{i0 + i, j0 + j});
             for (size_t i = 0; i < rows; i++)
-                for (size_t j = i < whole_rows ? whole_columns : 0; j < (diagonal ? i + 1 : columns); j++)
+                for (size_t j = i < whole_rows ? whole_columns : 0; j < columns; j++)
                     step(TileAt<T, 1>{i0 + i, j0 + j});
         }
     }
