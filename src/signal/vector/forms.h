@@ -1,7 +1,5 @@
 // The forms in which the vector primitives are exported. Each operation is written once, without checks, as
 //     f(x, y, dst, len, ...)    y: a second vector or a constant
-// Calling<f>::checked tests its arguments first, Calling<f>::in_place has the parameters of the forms that overwrite
-// their last operand.
 #pragma once
 
 #include "signal/common.h"
@@ -23,6 +21,7 @@ template <class... Args> int fault(int len, Args... args)
     return len < 1 || (too_long(len, args) || ...) ? bad_length : primitive_ok;
 }
 
+// checked tests the arguments first; in_place has the parameters of the forms that overwrite their last operand.
 template <auto f> struct Calling;
 template <class Result, class X, class Y, class D, class... More, Result (*f)(const X*, Y, D*, int, More...)>
 struct Calling<f> {
@@ -41,9 +40,37 @@ struct Calling<f> {
     }
 };
 
-// A function of this shape and its twin in place, under the names zqr_dft_r7v_{rvos,owns}NAME and NAME_I.
-#define EXPORT_BOTH(layer, name, ...)                        \
-    ZQR_EXPORT_AS(zqr_dft_r7v_##layer##name, __VA_ARGS__)    \
-    ZQR_EXPORT_AS(zqr_dft_r7v_##layer##name##_I, Calling<__VA_ARGS__>::in_place)
+// Scaled operations end in a factor: results are divided by 2^factor. Kernels each serve a range of factors.
+constexpr int bound = -31;  // leaves only the sign of a result, as all below it do
+template <auto f> struct Factor;
+template <class X, class Y, class D, void (*f)(const X*, Y, D*, int, int)> struct Factor<f> {
+    template <int factor> static void is(const X* x, Y y, D* dst, int len) { f(x, y, dst, len, factor); }
+    static void minus(const X* x, Y y, D* dst, int len, int shift) { f(x, y, dst, len, -shift); }
+};
 
 } // namespace zqr
+
+// ---- Names
+
+// The star lets constants that point to a function stand for it.
+#define EXPORT(name, ...) ZQR_EXPORT_AS(zqr_dft_r7v_##name, *__VA_ARGS__)
+
+// A form of an operation: NAMEmode, in place NAME_Imode, or both.
+#define EXPORT_ONE(name, mode, ...) EXPORT(name##mode, __VA_ARGS__)
+#define EXPORT_IN_PLACE(name, mode, ...) EXPORT(name##_I##mode, Calling<__VA_ARGS__>::in_place)
+#define EXPORT_BOTH(name, mode, ...)    \
+    EXPORT_ONE(name, mode, __VA_ARGS__) \
+    EXPORT_IN_PLACE(name, mode, __VA_ARGS__)
+
+// The kernels of a scaled operation, in one of these forms.
+#define KERNELS(form, name, ...)                        \
+    form(owns##name, , Factor<__VA_ARGS__>::is<0>)      \
+    form(owns##name, _1Sfs, Factor<__VA_ARGS__>::is<1>) \
+    form(owns##name, _PosSfs, __VA_ARGS__)              \
+    form(owns##name, _NegSfs, Factor<__VA_ARGS__>::minus)
+#define BOUND_KERNEL(form, name, ...) form(owns##name, _Bound, Factor<__VA_ARGS__>::is<bound>)
+
+// The operation itself, with checks and any factor.
+#define SCALED(name, ...)                                \
+    EXPORT(rvos##name##_Sfs, Calling<__VA_ARGS__>::checked) \
+    EXPORT(rvos##name##_ISfs, Calling<Calling<__VA_ARGS__>::checked>::in_place)

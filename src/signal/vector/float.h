@@ -1,0 +1,28 @@
+// One loop for all products and sums of floating-point vectors.
+#pragma once
+
+#include "signal/vector/forms.h"
+#include <algorithm>
+#include <functional>
+
+namespace zqr {
+
+template <class T> ZQR_INLINE auto float_operand(const T* p)
+{
+    return [p](auto at) { return at.load(p); };
+}
+template <class T> ZQR_INLINE auto float_operand(T constant)
+{
+    return [c = all(constant)](auto) { return c; };
+}
+
+template <class Op, class T, class Y> void elementwise(const T* x, Y y, T* dst, int len)
+{
+    const auto second = float_operand(y);
+    sweep<T>(len, std::max(peel(dst), 0), [&](auto at) { at.store(dst, Op{}(at.load(x), second(at))); });
+}
+
+template <class T, class Y> constexpr auto multiply = elementwise<std::multiplies<>, T, Y>;
+template <class T, class Y> constexpr auto add = elementwise<std::plus<>, T, Y>;
+
+} // namespace zqr
