@@ -2,31 +2,39 @@
 #include <zqr/blas.h>
 #include <zqr/lapack.h>
 
-// Steps of the reduction to tridiagonal form: products against the speed of reading the matrix, updates of rank 2k
-// against matrix products of their shape.
-BENCH(lapack_panels)
+namespace {
+
+constexpr int n = 1000, k = 32;
+
+// Steps of the reduction to tridiagonal form: products against the speed of reading a matrix, updates of rank 2 against a
+// copy, those of rank 2k against a matrix product of their shape. `flops` are those of a multiply-add.
+template <class T>
+void steps(const char* letter, int parts, double flops, auto multiply, auto update, auto gemm, auto update_2k)
 {
     using namespace bench;
-    static const int n = 1000, k = 32;
-    static const double minus[] = {-1, 0}, unit[] = {1, 0};
-    static const float minuss[] = {-1, 0}, units[] = {1, 0};
-    const auto a = numbers<double>(2 * n * k), b = numbers<double>(2 * n * k), c = numbers<double>(2 * n * n);
-    const auto as = numbers<float>(2 * n * k), bs = numbers<float>(2 * n * k), cs = numbers<float>(2 * n * n);
-    const double half = 1. * n * n / 2;
+    static const T one[] = {1, 0}, minus[] = {-1, 0};
+    const auto a = numbers<T>(parts * n * k), b = numbers<T>(parts * n * k), c = numbers<T>(parts * n * n);
+    const double half = n * n / 2., bytes = half * parts * sizeof(T);
+    const auto name = [=](const char* step) { return letter + std::string(step); };
 
-#define PRODUCT(l, name, x, bytes)                                                                                   \
-    row(#l #name "mv_nb", half * bytes, "read",                                                                      \
-        [=] { zqr_lapack_ps_r7v_##l##name##mv_nb("L", &n, &n, unit##x, c##x.get(), &n, a##x.get(), 0, unit##x, b##x.get()); });
-#define UPDATE(l, name, x, bytes)                                                                                    \
-    row(#l #name "r2_nb", half * 2 * bytes, "copy",                                                                  \
-        [=] { zqr_lapack_ps_r7v_##l##name##r2_nb("L", &n, &n, unit##x, a##x.get(), 0, b##x.get(), 0, c##x.get(), &n); });
-#define RANK_2K(l, name, x, flops)                                                                                   \
-    row(#l "gemm", 1. * flops * n * n * k, "", [=] {                                                                 \
-        zqr_blas_##l##gemm("N", "T", &n, &n, &k, minus##x, a##x.get(), &n, b##x.get(), &n, unit##x, c##x.get(), &n); }); \
-    for (const char* uplo : {"L", "U"})                                                                              \
-        row(#l #name "r2k_nb " + std::string(uplo), half * 2 * flops * k, #l "gemm", [=] {                           \
-            zqr_lapack_ps_r7v_##l##name##r2k_nb(uplo, 0, &n, &k, &n, 0, a##x.get(), &n, b##x.get(), &n, 0, c##x.get(), &n); });
-    PRODUCT(s, sy, s, 4) PRODUCT(d, sy, , 8) PRODUCT(c, he, s, 8) PRODUCT(z, he, , 16)
-    UPDATE(s, sy, s, 4) UPDATE(d, sy, , 8) UPDATE(c, he, s, 8) UPDATE(z, he, , 16)
-    RANK_2K(s, sy, s, 2) RANK_2K(d, sy, , 2) RANK_2K(c, he, s, 8) RANK_2K(z, he, , 8)
+    row(name(" product"), bytes, "read",
+        [=] { multiply("L", &n, &n, one, c.get(), &n, a.get(), nullptr, one, b.get()); });
+    row(name(" rank 2"), 2 * bytes, "copy",
+        [=] { update("L", &n, &n, one, a.get(), nullptr, b.get(), nullptr, c.get(), &n); });
+    row(name(" gemm"), 2 * half * k * flops, sizeof(T) == 8 ? "double" : "single",
+        [=] { gemm("N", "T", &n, &n, &k, minus, a.get(), &n, b.get(), &n, one, c.get(), &n); });
+    for (const char* uplo : {"L", "U"})
+        row(name(" rank 2k, ") + uplo, 2 * half * k * flops, name(" gemm").c_str(), [=] {
+            update_2k(uplo, nullptr, &n, &k, &n, nullptr, a.get(), &n, b.get(), &n, nullptr, c.get(), &n);
+        });
+}
+
+} // namespace
+
+#define STEPS(l, name, T, parts, flops)                                                                   \
+    steps<T>(#l, parts, flops, zqr_lapack_ps_r7v_##l##name##mv_nb, zqr_lapack_ps_r7v_##l##name##r2_nb,    \
+             zqr_blas_##l##gemm, zqr_lapack_ps_r7v_##l##name##r2k_nb);
+BENCH(lapack_panels)
+{
+    STEPS(s, sy, float, 1, 2) STEPS(d, sy, double, 1, 2) STEPS(c, he, float, 2, 8) STEPS(z, he, double, 2, 8)
 }

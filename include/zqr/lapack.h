@@ -25,8 +25,8 @@ ZQR_LAPACK_PANELS(he, c, void)
 ZQR_LAPACK_PANELS(he, z, void)
 #undef ZQR_LAPACK_PANELS
 
-/* Norms: which is "M" for the largest absolute value, "1" or "O" for the largest sum of a column, "I" for that of a row,
-   "F" or "E" for the root of the sum of squares. work has a number for each row. */
+/* Norms: which is "M" for the largest absolute value, "1" or "O" for the largest sum of a column, "I" for that of a
+   row, "F" or "E" for the root of the sum of squares. work has a number for each row. */
 #define ZQR_LAPACK_NORMS(l, T, Real)                                                                                 \
     Real zqr_lapack_ps_r7v_x##l##lange(const char* which, const int* m, const int* n, const T* a, const int* lda,    \
                                        Real* work);                                                                  \

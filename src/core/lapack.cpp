@@ -6,8 +6,8 @@
 namespace zqr {
 namespace {
 
-// The relative precision of one rounding for 'E', the step from 1 to the next number for 'P', the smallest number with a
-// finite reciprocal for 'S'. Words count by their first letter.
+// The relative precision of one rounding for 'E', twice that for 'P', the smallest number with a finite reciprocal for
+// 'S'. Words count by their first letter.
 template <class T> T machine_parameter(const char* which)
 {
     using Limits = std::numeric_limits<T>;

@@ -8,7 +8,8 @@ namespace zqr {
 namespace {
 
 // What `width` stored columns from j on and their mirror images add.
-template <int width, class T> void add_columns(bool upper, int n, int j, T alpha, const Full<const T>& column, const T* x, T* y)
+template <int width, class T>
+void add_columns(bool upper, int n, int j, T alpha, const Full<const T>& column, const T* x, T* y)
 {
     constexpr Orders order = sizeof(T) == 16 ? Orders("y3210") : left_to_right;
     const Columns<T, width> block(column, j, j);

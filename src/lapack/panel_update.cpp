@@ -11,7 +11,8 @@ namespace {
 
 // Some rows of neighbouring columns: a += x t + y u, each column with its own t and u
 template <int columns, class T>
-void add_products(int rows, const Full<T>& column, int i, int j, const T* x, const T* y, const Pack<T>* t, const Pack<T>* u)
+void add_products(int rows, const Full<T>& column, int i, int j, const T* x, const T* y, const Pack<T>* t,
+                  const Pack<T>* u)
 {
     T* a[columns];
     for (int k = 0; k < columns; k++) a[k] = column(j + k) + i;
@@ -58,8 +59,8 @@ template <class T> struct Rank2k {
     const T *a, *b;
     int lda, ldb, k;
 
-    // A tile of C: some registers, or with `whole` false a single row, by some columns. In this order all of it stays in
-    // registers, and loads don't hold up the sums.
+    // A tile of C: some registers, or with `whole` false a single row, by some columns. In this order all of it stays
+    // in registers, and loads don't hold up the sums.
     template <int columns, int registers, bool whole>
     static ZQR_INLINE void tile(int count, const T* a, int lda, const T* b, int ldb, const By<T>* by, T* c, int ldc)
     {
@@ -98,7 +99,8 @@ template <class T> struct Rank2k {
                 const auto rows = [&](auto registers, auto whole, int r) {
                     const T *ar = a + i + r + l * lda, *br = b + i + r + l * ldb;
                     in_blocks<2, 1>(0, width, [&](auto columns, int q) {
-                        tile<columns, registers, whole>(count, ar, lda, br, ldb, factors + 2 * count * q, c + r + (j0 + q) * ldc, ldc);
+                        T* corner = c + r + (j0 + q) * ldc;
+                        tile<columns, registers, whole>(count, ar, lda, br, ldb, factors + 2 * count * q, corner, ldc);
                     });
                 };
                 int r = 0;

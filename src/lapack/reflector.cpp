@@ -7,7 +7,7 @@ namespace {
 
 constexpr int most = 10;  // up to this order neither work memory nor a call pays
 
-// The dot product of each row with v is summed in the order of the columns, and so for columns when H stands on the left.
+// The dot product of each line with v is summed in order. Lines are columns when H stands on the left, else rows.
 template <class T> void reflect_short(bool left, int order, int lines, const T* v, T tau, T* c, int ldc)
 {
     alignas(16) char memory[2 * most * sizeof(By<T>)];

@@ -90,7 +90,8 @@ void reflect_2(const int* n, T* x, const void*, T* y, const void*, const T* tau,
 }
 
 template <class T>
-void reflect_3(const int* n, T* x, const void*, T* y, const void*, T* z, const void*, const T* tau, const T* v, const T* w)
+void reflect_3(const int* n, T* x, const void*, T* y, const void*, T* z, const void*, const T* tau, const T* v,
+               const T* w)
 {
     const By<T> by_tau = *tau, by_v = *v, by_w = *w, by_conj_v = conj(*v), by_conj_w = conj(*w);
     sweep<T>(*n, 0, [=](auto at) {

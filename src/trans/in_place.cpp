@@ -87,7 +87,8 @@ ZQR_SDCZ(DECLARE)
 ZQR_FORWARD(zqr_trans_zqr_simatcopy_square_t_par) ZQR_FORWARD(zqr_trans_zqr_dimatcopy_square_t_par)
 ZQR_FORWARD(zqr_trans_zqr_cimatcopy_square_t_par) ZQR_FORWARD(zqr_trans_zqr_zimatcopy_square_t_par)
 
-template <class T, SquareTranspose<T>& parallel, Team<T>& team> void scale_and_transpose(size_t n, T alpha, T* ab, size_t ld)
+template <class T, SquareTranspose<T>& parallel, Team<T>& team>
+void scale_and_transpose(size_t n, T alpha, T* ab, size_t ld)
 {
     if (!(alpha == T(1))) transpose_square(n, ab, ld, Scaled<T, false>(alpha));
     else if (n < 65 || !parallel(n, ab, ld, team)) transpose_square(n, ab, ld, Unscaled<T, false>());
@@ -115,7 +116,8 @@ template <class T, bool conjugated> void move_lines(size_t m, size_t n, T alpha,
 }
 
 // Without memory: each element moves to the place of the next, which moves on in turn.
-template <class T, class F> void transpose_along_cycles(uint64_t m, uint64_t n, T* ab, uint64_t lda, uint64_t ldb, const F& f)
+template <class T, class F>
+void transpose_along_cycles(uint64_t m, uint64_t n, T* ab, uint64_t lda, uint64_t ldb, const F& f)
 {
     const auto is_source = [=](uint64_t p) { return p / lda < m && p % lda < n; };
     const auto is_target = [=](uint64_t p) { return p / ldb < n && p % ldb < m; };

@@ -19,7 +19,8 @@ template <class T> void check_sums(Routine* full, Routine* packed)
             for (int j = 0; j < n; j++)
                 for (int i = 0; i < m; i++) {
                     if (*uplo == 'x' || (*uplo == 'U' ? i > j : i < j)) continue;
-                    for (T* t : {&expected_b[i + j * ldb], &expected_p[next++]}) *t = beta * *t + alpha * a[i + j * lda];
+                    for (T* t : {&expected_b[i + j * ldb], &expected_p[next++]})
+                        *t = beta * *t + alpha * a[i + j * lda];
                 }
             full(uplo, &m, &n, a.data(), &lda, &alpha, b.data(), &ldb, &beta);
             packed(uplo, &m, &n, a.data(), &lda, &alpha, p.data(), &beta);

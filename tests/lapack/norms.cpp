@@ -33,7 +33,12 @@ template <class T, class Norm> void check_norms(Kind kind, Norm norm)
             const auto at = [&](int i, int j) { return magnitude(element(a, lda, kind, *uplo == 'u', i, j)); };
             for (int i = 0; i < m; i++) {
                 long double sum = 0;
-                for (int j = 0; j < n; j++) most = std::max(most, at(i, j)), sum += at(i, j), squares += at(i, j) * at(i, j);
+                for (int j = 0; j < n; j++) {
+                    const auto t = at(i, j);
+                    most = std::max(most, t);
+                    sum += t;
+                    squares += t * t;
+                }
                 row = std::max(row, sum);
             }
             for (int j = 0; j < n; j++) {
@@ -43,7 +48,8 @@ template <class T, class Norm> void check_norms(Kind kind, Norm norm)
             }
             std::vector<Real<T>> work(m);
             const struct { const char* which; long double value; } cases[] = {
-                {"M", most}, {"o", column}, {"1", column}, {"I", row}, {"F", sqrtl(squares)}, {"e", sqrtl(squares)}, {"x", 0}};
+                {"M", most}, {"o", column},        {"1", column},       {"I", row},
+                {"x", 0},    {"F", sqrtl(squares)}, {"e", sqrtl(squares)}};
             for (auto [which, value] : cases)
                 EXPECT_TRUE(near(norm(which, uplo, m, n, a.data(), lda, work.data()), wide(value), m))
                     << which << uplo << m << 'x' << n;
@@ -53,7 +59,8 @@ template <class T, class Norm> void check_norms(Kind kind, Norm norm)
                 a[i + i * lda] = x;
                 a[0] = x;
                 for (const char* which : {"M", "1", "I", "F"})
-                    EXPECT_TRUE(same(norm(which, uplo, m, n, a.data(), lda, work.data()), x)) << which << uplo << m << 'x' << n;
+                    EXPECT_TRUE(same(norm(which, uplo, m, n, a.data(), lda, work.data()), x))
+                        << which << uplo << m << 'x' << n;
             }
         }
     EXPECT_EQ(norm("M", "U", 0, 0, nullptr, 1, nullptr), 0);
@@ -61,10 +68,14 @@ template <class T, class Norm> void check_norms(Kind kind, Norm norm)
 
 TEST(Norms, EveryKindOfMatrix)
 {
-#define GENERAL(l, T) check_norms<T>(general, [](auto which, auto, int m, int n, auto a, int lda, auto work) { \
-    return zqr_lapack_ps_r7v_x##l##lange(which, &m, &n, a, &lda, work); });
-#define TRIANGLE(l, T, name, kind) check_norms<T>(kind, [](auto which, auto uplo, int, int n, auto a, int lda, auto work) { \
-    return zqr_lapack_ps_r7v_x##l##name(which, uplo, &n, a, &lda, work); });
+#define GENERAL(l, T)                                                                          \
+    check_norms<T>(general, [](auto which, auto, int m, int n, auto a, int lda, auto work) {   \
+        return zqr_lapack_ps_r7v_x##l##lange(which, &m, &n, a, &lda, work);                    \
+    });
+#define TRIANGLE(l, T, name, kind)                                                             \
+    check_norms<T>(kind, [](auto which, auto uplo, int, int n, auto a, int lda, auto work) {   \
+        return zqr_lapack_ps_r7v_x##l##name(which, uplo, &n, a, &lda, work);                   \
+    });
 #define SYMMETRIC(l, T) TRIANGLE(l, T, lansy, symmetric)
 #define HERMITIAN(l, T) TRIANGLE(l, T, lanhe, hermitian)
     ZQR_SDCZ(GENERAL) ZQR_SDCZ(SYMMETRIC) ZQR_CZ(HERMITIAN)

@@ -56,7 +56,8 @@ template <class T> T sum_in_lanes(const std::vector<T>& terms)
 
 // Columns j .. j + width - 1, added to the rows outside their square in turn
 template <class T>
-void add_columns(const Panel& p, int j, int width, T alpha, const std::vector<T>& a, const std::vector<T>& x, std::vector<T>& y)
+void add_columns(const Panel& p, int j, int width, T alpha, const std::vector<T>& a, const std::vector<T>& x,
+                 std::vector<T>& y)
 {
     const int from = p.upper ? 0 : j + width, to = p.upper ? j : p.n;
     const auto add_square = [&] {

@@ -28,7 +28,8 @@ template <class T, class Copy> void check_shapes(Copy copy)
     struct Shape { unsigned rows, columns, pad_before, pad_after; };
     for (auto [rows, columns, pad_a, pad_b] : std::vector<Shape>{
              {1, 1, 0, 0}, {2, 3, 0, 0}, {3, 3, 0, 0}, {3, 3, 1, 0}, {3, 3, 0, 1}, {5, 5, 2, 2}, {1, 7, 3, 1},
-             {7, 1, 0, 5}, {12, 20, 0, 0}, {20, 12, 9, 4}, {33, 33, 0, 0}, {70, 70, 1, 1}, {40, 90, 0, 3}, {90, 40, 60, 0}})
+             {7, 1, 0, 5}, {12, 20, 0, 0}, {20, 12, 9, 4}, {33, 33, 0, 0}, {70, 70, 1, 1}, {40, 90, 0, 3},
+             {90, 40, 60, 0}})
         for (char op : {'N', 'T', 'R', 'C', 't', 'X'})
             for (char ordering : {'R', 'C'})
                 for (T alpha : {T(1), factor<T>()})
