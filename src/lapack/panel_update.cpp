@@ -62,45 +62,54 @@ template <class T> struct Rank2k {
     // A tile of C: some registers, or with `whole` false a single row, by some columns. In this order all of it stays
     // in registers, and loads don't hold up the sums.
     template <int columns, int registers, bool whole>
-    static ZQR_INLINE void tile(int count, const T* a, int lda, const T* b, int ldb, const By<T>* by, T* c, int ldc)
+    static ZQR_INLINE void tile(int count, const Pack<T>* x, const By<T>* by, T* c, int ldc)
     {
         const At<T, whole> at = {0};
         Pack<T> sum[columns][registers];
         for (int j = 0; j < columns; j++)
             for (int r = 0; r < registers; r++) sum[j][r] = at.load(c + j * ldc + r * size);
-        for (; count--; a += lda, b += ldb) {
-            for (const T* rows : {a, b}) {
-                for (int r = 0; r < registers; r++) {
-                    const Pack<T> x = keep(at.load(rows + r * size));
-                    for (int j = 0; j < columns; j++) sum[j][r] = keep(sum[j][r] - by[j](x));
-                }
-                by += columns;
+        for (; count--; by += columns) {
+            for (int r = 0; r < registers; r++) {
+                const Pack<T> xr = keep(*x++);
+                for (int j = 0; j < columns; j++) sum[j][r] = keep(sum[j][r] - by[j](xr));
             }
         }
         for (int j = 0; j < columns; j++)
             for (int r = 0; r < registers; r++) at.store(c + j * ldc + r * size, sum[j][r]);
     }
 
-    // Rows i .. i + m - 1, columns j .. j + n - 1; c is the corner
+    // Rows i .. i + m - 1, columns j .. j + n - 1; c is the corner. Both factors pass through buffers: columns that lie
+    // a power of two apart would push each other out of the cache.
     void subtract(int i, int m, int j, int n, T* c, int ldc) const
     {
         alignas(16) char memory[2 * steps * block * sizeof(By<T>)];
         auto* const factors = (By<T>*)memory;
         for (int l = 0; l < k; l += steps) {
-            const int count = std::min(steps, k - l);
+            const int terms = 2 * std::min(steps, k - l);
+            // The terms of an element in turn: a column of A and one of B
+            const auto each_term = [&](int row, auto take) {
+                const T *p = a + row + l * lda, *q = b + row + l * ldb;
+                for (int t = 0; t < terms; t += 2, p += lda, q += ldb) take(p, q), take(q, p);
+            };
             for (int j0 = 0; j0 < n; j0 += block) {
                 const int width = std::min(block, n - j0);
                 By<T>* next = factors;
                 in_blocks<2, 1>(j0, j0 + width, [&](auto columns, int c) {
-                    for (int s = l; s < l + count; s++)
-                        for (const T* from : {b + j + c + s * ldb, a + j + c + s * lda})
-                            for (int q = 0; q < columns; q++) *next++ = By<T>(conj(from[q]));
+                    each_term(j + c, [&](const T*, const T* y) {
+                        for (int q = 0; q < columns; q++) {
+                            By<T> by = gather(y + q, 0);
+                            if constexpr (is_complex<T>) by.b.v = -by.b.v;  // x conj(y)
+                            *next++ = by;
+                        }
+                    });
                 });
                 const auto rows = [&](auto registers, auto whole, int r) {
-                    const T *ar = a + i + r + l * lda, *br = b + i + r + l * ldb;
+                    Pack<T> x[2 * steps * registers], *next = x;
+                    each_term(i + r, [&](const T* from, const T*) {
+                        for (int q = 0; q < registers; q++) *next++ = At<T, whole>{0}.load(from + q * size);
+                    });
                     in_blocks<2, 1>(0, width, [&](auto columns, int q) {
-                        T* corner = c + r + (j0 + q) * ldc;
-                        tile<columns, registers, whole>(count, ar, lda, br, ldb, factors + 2 * count * q, corner, ldc);
+                        tile<columns, registers, whole>(terms, x, factors + terms * q, c + r + (j0 + q) * ldc, ldc);
                     });
                 };
                 int r = 0;

@@ -33,13 +33,15 @@ template <class T, class Step> ZQR_INLINE void each(int n, const T* x, int incx,
 // The factor a, prepared for many products: by(x) is x * all(a). For complex numbers it is the sum of two.
 template <class T> struct By {
     Pack<T> a;
+    ZQR_INLINE By(Pack<T> t) : a(t) {}
     ZQR_INLINE By(T t) : a(all(t)) {}
     ZQR_INLINE Pack<T> operator()(Pack<T> x) const { return {x.v * a.v}; }
 };
 template <class T> struct By<Cx<T>> {
     using P = Pack<Cx<T>>;
     P a, b;
-    ZQR_INLINE By(Cx<T> t) : a(all(Cx<T>(t.re, t.re))), b(all(Cx<T>(-t.im, t.im))) {}
+    ZQR_INLINE By(P t) : a{spread<0>(t.v)}, b{spread<1>(t.v) * all(Cx<T>(-1, 1)).v} {}
+    ZQR_INLINE By(Cx<T> t) : By(all(t)) {}
     ZQR_INLINE P re(P x) const { return {x.v * a.v}; }
     ZQR_INLINE P im(P x) const { return {exchange<sizeof(T) / 4>(x.v) * b.v}; }
     ZQR_INLINE P operator()(P x) const { return re(x) + im(x); }
