@@ -48,7 +48,10 @@ public:
           missing(bytes > 0 && !start)
     {
     }
-    ~WorkBuffer() { zqr_serv_deallocate(own); }
+    ~WorkBuffer()
+    {
+        if (own) zqr_serv_deallocate(own);
+    }
     WorkBuffer(const WorkBuffer&) = delete;
 
 private:

@@ -1,25 +1,9 @@
-#include "signal/dft/kernels.h"
+#include "fft.h"
 #include "transforms.h"
 
 namespace zqr {
 
-template <class T, int sign>
-void transform_complex(const FftSpec<T>& plan, const Cx<T>* x, Cx<T>* y, int order, Cx<T>* work)
-{
-    const bool scaled = is_scaled(plan, sign);
-    const int n = 1 << order;
-    if (order <= FftLimits<T>::small) {
-        if (scaled) dft_kernel<ScaledComplexKernel<T>>(sign, n)(x, y, plan.normFactor);
-        else dft_kernel<ComplexKernel<T>>(sign, n)(x, y);
-    } else if (order <= FftLimits<T>::passes) {
-        transform_natural<T, sign>(x, y, n, plan.tabTwdR4, plan.tabBitRev, work);
-        if (scaled) scale(&y->re, 2 * n, plan.normFactor);
-    } else transform_large<T, sign>(plan, x, y, order, work);
-}
-
-namespace {
-
-template <int sign, class T> int transform(const Cx<T>* x, Cx<T>* y, const FftSpec<T>* plan, void* buffer)
+template <int sign, class T> int fft(const Cx<T>* x, Cx<T>* y, const FftSpec<T>* plan, void* buffer)
 {
     if (const int status = check(plan, spec_id<T>(FftKind::interleaved), x, y)) return status;
     const WorkBuffer<T> work(buffer, plan->workBufSize);
@@ -27,13 +11,8 @@ template <int sign, class T> int transform(const Cx<T>* x, Cx<T>* y, const FftSp
     transform_complex<T, sign>(*plan, x, y, plan->order, work.start);
     return primitive_ok;
 }
-template <int sign, class T> int transform_in_place(Cx<T>* x, const FftSpec<T>* plan, void* buffer)
-{
-    return transform<sign, T>(x, x, plan, buffer);
-}
-
 template <int sign, class T>
-int transform_split(const T* re, const T* im, T* y_re, T* y_im, const FftSpec<T>* plan, void* buffer)
+int fft(const T* re, const T* im, T* y_re, T* y_im, const FftSpec<T>* plan, void* buffer)
 {
     if (const int status = check(plan, spec_id<T>(FftKind::split), re, im, y_re, y_im)) return status;
     const int n = 1 << plan->order;
@@ -54,9 +33,16 @@ int transform_split(const T* re, const T* im, T* y_re, T* y_im, const FftSpec<T>
     } else transform_large<T, sign>(*plan, re, im, y_re, y_im, plan->order, work.start);
     return primitive_ok;
 }
-template <int sign, class T> int transform_split_in_place(T* re, T* im, const FftSpec<T>* plan, void* buffer)
+
+namespace {
+
+template <int sign, class T> int fft_in_place(Cx<T>* x, const FftSpec<T>* plan, void* buffer)
 {
-    return transform_split<sign, T>(re, im, re, im, plan, buffer);
+    return fft<sign>(x, x, plan, buffer);
+}
+template <int sign, class T> int fft_in_place(T* re, T* im, const FftSpec<T>* plan, void* buffer)
+{
+    return fft<sign>(re, im, re, im, plan, buffer);
 }
 
 } // namespace
@@ -64,12 +50,12 @@ template <int sign, class T> int transform_split_in_place(T* re, T* im, const Ff
 
 using namespace zqr;
 
-#define ENTRIES(s, T, Direction, sign)                                                                             \
-    template void zqr::transform_complex<T, sign>(const FftSpec<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*);           \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosFFT##Direction##_CToC_##s##fc, transform<sign, T>)                               \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosFFT##Direction##_CToC_##s##fc_I, transform_in_place<sign, T>)                    \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosFFT##Direction##_CToC_##s##f, transform_split<sign, T>)                          \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosFFT##Direction##_CToC_##s##f_I, transform_split_in_place<sign, T>)
+#define ENTRY(name, function, T, ...) ZQR_EXPORT_AS(name, *static_cast<int (*)(__VA_ARGS__, const FftSpec<T>*, void*)>(function))
+#define ENTRIES(s, T, Direction, sign)                                                                      \
+    ENTRY(zqr_dft_r7v_rvosFFT##Direction##_CToC_##s##fc, fft<sign>, T, const Cx<T>*, Cx<T>*)                \
+    ENTRY(zqr_dft_r7v_rvosFFT##Direction##_CToC_##s##fc_I, fft_in_place<sign>, T, Cx<T>*)                   \
+    ENTRY(zqr_dft_r7v_rvosFFT##Direction##_CToC_##s##f, fft<sign>, T, const T*, const T*, T*, T*)           \
+    ENTRY(zqr_dft_r7v_rvosFFT##Direction##_CToC_##s##f_I, fft_in_place<sign>, T, T*, T*)
 ENTRIES(64, double, Fwd, forward)
 ENTRIES(64, double, Inv, inverse)
 ENTRIES(32, float, Fwd, forward)

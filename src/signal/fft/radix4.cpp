@@ -8,25 +8,37 @@ template <class P> bool is_aligned(P* p) { return (uintptr_t)p % 16 == 0; }
 
 // ---- Whole transforms
 
+// The shortest have no calls and known strides: that takes a sixth less.
+template <int sign, class Source, class Sink, class T>
+__attribute__((noinline)) void transform_64(Source x, Sink y, const Cx<T>* twiddles, Cx<T>* work)
+{
+    static constexpr int starts[] = {0, 0, 8, 0, 4, 0, 12};
+    first_pass<4, sign>(x, Work{work}, 64, starts);
+    radix4_blocks<4>(Work{work}, 64, twiddles);
+    radix4_pass(Work{work}, 16, directed<sign>(y), 16, 16, twiddles + 3 * 4);
+}
+
+template <int sign, class Source, class Sink, class T>
+ZQR_INLINE void transform_natural(Source x, Sink y, int n, const Cx<T>* twiddles, const int* reversed, Cx<T>* work)
+{
+    if (n == 64) return transform_64<sign>(x, y, twiddles, work);
+    with_first_length<T>(n, [&](auto first) {
+        first_pass<first, sign>(x, Work{work}, n, reversed);
+        finish(work, directed<sign>(y), n, {first, twiddles});
+    });
+}
 template <class T, int sign>
 void transform_natural(const Cx<T>* x, Cx<T>* y, int n, const Cx<T>* twiddles, const int* reversed, Cx<T>* work)
 {
     if (n == 8) return dft_kernel<ComplexKernel<T>>(sign, 8)(x, y);
-    if (x != y && is_aligned(y)) work = y;
-    with_first_length<T>(n, [&](auto first) {
-        first_pass<first, sign>(Interleaved{x}, Work{work}, n, reversed);
-        finish(work, directed<sign>(Interleaved{y}), n, {first, twiddles});
-    });
+    transform_natural<sign>(Interleaved{x}, Interleaved{y}, n, twiddles, reversed, x != y && is_aligned(y) ? y : work);
 }
 template <class T, int sign>
 void transform_natural(const T* re, const T* im, T* y_re, T* y_im, int n, const Cx<T>* twiddles, const int* reversed,
     Cx<T>* work)
 {
     if (n == 8) return dft_kernel<SplitKernel<T>>(sign, 8)(re, im, y_re, y_im);
-    with_first_length<T>(n, [&](auto first) {
-        first_pass<first, sign>(TwoArrays{re, im}, Work{work}, n, reversed);
-        finish(work, directed<sign>(TwoArrays{y_re, y_im}), n, {first, twiddles});
-    });
+    transform_natural<sign>(TwoArrays{re, im}, TwoArrays{y_re, y_im}, n, twiddles, reversed, work);
 }
 
 template <class T, int sign, class Source> Stage<T> start_reversed(Source x, Cx<T>* work, int n, const Cx<T>* twiddles)

@@ -11,6 +11,9 @@
 
 #include <algorithm>
 
+// Loops over registers are not to be unrolled, even where their length is known: they need all registers as they are.
+#define ZQR_ROLLED _Pragma("GCC unroll 1")
+
 namespace zqr {
 
 // ---- Arrays
@@ -107,7 +110,7 @@ ZQR_INLINE void first_pass(Source x, Work<Cx<T>> y, int n, const int* reversed)
 {
     constexpr int lanes = block<T> / 2, together = 4 / stride;
     const int half = n / 2, part = stride * n / R;
-    for (int i = 0; i < n / together; i += R, y = y + R) {
+    ZQR_ROLLED for (int i = 0; i < n / together; i += R, y = y + R) {
         const auto from = x + stride * reversed[i / (2 * stride)];
         unroll<together / lanes>([&](auto k) ZQR_LAMBDA {
             constexpr int first = k * lanes;
@@ -184,7 +187,7 @@ ZQR_INLINE void radix4(Source x, int x_quarter, Sink y, int y_quarter, Twiddles<
 // With a constant quarter no address is calculated but the block's.
 template <int quarter, class Array, class T> ZQR_INLINE void radix4_blocks(Array x, int n, const Cx<T>* twiddles)
 {
-    for (int i = 0; i < n; i += 4 * quarter)
+    ZQR_ROLLED for (int i = 0; i < n; i += 4 * quarter)
         unroll<quarter / block<T>>([&](auto k) ZQR_LAMBDA {
             radix4(x + i + k * block<T>, quarter, x + i + k * block<T>, quarter, Twiddles<T>{twiddles + 3 * k * block<T>});
         });
@@ -195,7 +198,7 @@ template <class Source, class Sink, class T>
 ZQR_INLINE void radix4_pass(Source x, int x_quarter, Sink y, int y_quarter, int count, const Cx<T>* twiddles)
 {
     const Cx<T>* const end = twiddles + 3 * count;
-    for (Twiddles<T> w{twiddles}; w.x != end; w = w + 3 * block<T>, x = x + block<T>, y = y + block<T>)
+    ZQR_ROLLED for (Twiddles<T> w{twiddles}; w.x != end; w = w + 3 * block<T>, x = x + block<T>, y = y + block<T>)
         radix4(x, x_quarter, y, y_quarter, w);
 }
 

@@ -1,8 +1,6 @@
 // Transforms of 2^order real numbers, through complex ones of half the length that take them in pairs.
-#include "signal/common.h"
-#include "signal/dft/kernels.h"
 #include "signal/gen/real.h"
-#include "signal/half_spectrum.h"
+#include "fft.h"
 #include "transforms.h"
 
 namespace zqr {
@@ -62,7 +60,9 @@ template <class T> void recombine_inverse(const Cx<T>* x, Cx<T>* y, int m, int, 
 
 // ---- Entries
 
-template <int sign, Order order, class T> int transform_real(const T* x, T* y, const FftSpec<T>* plan, void* buffer)
+} // namespace
+
+template <int sign, Order order, class T> int fft_real(const T* x, T* y, const FftSpec<T>* plan, void* buffer)
 {
     if (const int status = check(plan, spec_id<T>(FftKind::real), x, y)) return status;
     const int n = 1 << plan->order, m = n / 2;
@@ -97,9 +97,12 @@ template <int sign, Order order, class T> int transform_real(const T* x, T* y, c
     }
     return primitive_ok;
 }
-template <int sign, Order order, class T> int transform_real_in_place(T* x, const FftSpec<T>* plan, void* buffer)
+
+namespace {
+
+template <int sign, Order order, class T> int fft_real_in_place(T* x, const FftSpec<T>* plan, void* buffer)
 {
-    return transform_real<sign, order, T>(x, x, plan, buffer);
+    return fft_real<sign, order>(x, x, plan, buffer);
 }
 
 } // namespace
@@ -108,8 +111,8 @@ template <int sign, Order order, class T> int transform_real_in_place(T* x, cons
 using namespace zqr;
 
 #define ENTRY(name, s, ...)                                               \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosFFT##name##_##s, transform_real<__VA_ARGS__>) \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosFFT##name##_##s##_I, transform_real_in_place<__VA_ARGS__>)
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosFFT##name##_##s, fft_real<__VA_ARGS__>) \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosFFT##name##_##s##_I, fft_real_in_place<__VA_ARGS__>)
 #define PRECISION(s, T)                                                     \
     ENTRY(Fwd_RToPerm, s, forward, Order::perm, T)                          \
     ENTRY(Fwd_RToPack, s, forward, Order::pack, T)                          \

@@ -1,13 +1,10 @@
 // Power-of-two transforms of complex numbers on the tables of a plan.
 #pragma once
 
+#include "signal/dft/kernels.h"
 #include "spec.h"
 
 namespace zqr {
-
-// Of 2^order numbers by whichever method is best, scaled as the plan says. x and y may be the same.
-template <class T, int sign>
-void transform_complex(const FftSpec<T>& plan, const Cx<T>* x, Cx<T>* y, int order, Cx<T>* work);
 
 // ---- Methods that do not scale, for n numbers up to FftLimits<T>::passes
 
@@ -30,5 +27,21 @@ template <class T, int sign>
 void transform_large(const FftSpec<T>& plan, const Cx<T>* x, Cx<T>* y, int order, Cx<T>* work);
 template <class T, int sign>
 void transform_large(const FftSpec<T>& plan, const T* re, const T* im, T* y_re, T* y_im, int order, Cx<T>* work);
+
+// ---- Of 2^order numbers by whichever is best, scaled. x and y may be the same.
+
+template <class T, int sign>
+ZQR_INLINE void transform_complex(const FftSpec<T>& plan, const Cx<T>* x, Cx<T>* y, int order, Cx<T>* work)
+{
+    const bool scaled = is_scaled(plan, sign);
+    const int n = 1 << order;
+    if (order <= FftLimits<T>::small) {
+        if (scaled) dft_kernel<ScaledComplexKernel<T>>(sign, n)(x, y, plan.normFactor);
+        else dft_kernel<ComplexKernel<T>>(sign, n)(x, y);
+    } else if (order <= FftLimits<T>::passes) {
+        transform_natural<T, sign>(x, y, n, plan.tabTwdR4, plan.tabBitRev, work);
+        if (scaled) scale(&y->re, 2 * n, plan.normFactor);
+    } else transform_large<T, sign>(plan, x, y, order, work);
+}
 
 } // namespace zqr
