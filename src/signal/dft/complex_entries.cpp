@@ -1,11 +1,13 @@
 #include "entry.h"
 #include "exported.h"
 #include "kernels.h"
+#include "signal/fft/fft.h"
 
 namespace zqr {
 
 template <class T, int sign> int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work)
 {
+    if (plan.isFft) return fft<sign>(src, dst, plan.pFftSpec, work);
     if (plan.isPrimeFact) mixed_radix<T, sign>(plan, src, dst, work);
     else if (n > DftLimits<T>::direct) return convolved<T, sign>(plan, src, dst, n, work);
     else Exported<T>::direct(src, dst, n, -sign, plan.pTabDir, work);
@@ -18,6 +20,7 @@ template <class T, DftKind kind, int sign>
 int transform_interleaved(const Cx<T>* src, Cx<T>* dst, const DftCtx<T>* plan, void* buffer)
 {
     if (const int status = open_plan<T, kind>(plan, src, dst)) return status;
+    if (plan->isFft) return fft<sign>(src, dst, plan->pFftSpec, buffer);
     const int n = plan->lenDft;
     const bool scaled = sign == forward ? plan->isFwdScaled : plan->isInvScaled;
     if (n <= DftLimits<T>::small) {
@@ -39,6 +42,7 @@ template <class T, int sign>
 int transform_split(const T* re, const T* im, T* dst_re, T* dst_im, const DftCtx<T>* plan, void* buffer)
 {
     if (const int status = open_plan<T, DftKind::split>(plan, re, im, dst_re, dst_im)) return status;
+    if (plan->isFft) return fft<sign>(re, im, dst_re, dst_im, plan->pFftSpec, buffer);
     const int n = plan->lenDft;
     const bool scaled = sign == forward ? plan->isFwdScaled : plan->isInvScaled;
     if (n <= DftLimits<T>::small) {

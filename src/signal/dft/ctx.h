@@ -24,6 +24,8 @@ template <class T> struct DftFactorRecord {
     Cx<T>* pTwd;
 };
 
+template <class T> struct FftSpec;
+
 template <class T> struct DftCtx {
     int idCtx;
     int lenDft;
@@ -41,7 +43,7 @@ template <class T> struct DftCtx {
     T* pTabInvRec;
     Cx<T>* pConvChirp;
     Cx<T>* pConvFilter;
-    void* pFftSpec;
+    FftSpec<T>* pFftSpec;  // of a power of two
     DftCtx* pConvSpec;
     int isPrimeFact;
     int lastFact;  // the last level with twiddles

@@ -1,6 +1,7 @@
 // Chooses the method for a length and builds the plan, in allocated memory or in the caller's.
 #include "planner.h"
 #include "exported.h"
+#include "signal/fft/fft.h"
 
 #include <cmath>
 
@@ -50,6 +51,20 @@ template <class T> bool factorise(DftCtx<T>& plan, int n)
     return true;
 }
 
+template <FftKind kind, class T> int build_fft(DftCtx<T>& plan, int flag, PlanMemory& tables, PlanMemory& scratch)
+{
+    const int order = __builtin_ctz(plan.lenDft);
+    int spec_size, init_size;
+    if (const int status = fft_plan_sizes<T, kind>(order, flag, plan.hint, &spec_size, &init_size, &plan.bufSize)) return status;
+    plan.isFft = 1;
+    char* init = nullptr;
+    if (!tables.take(plan.pFftSpec, spec_size) || (init_size && !scratch.take(init, init_size))) return no_memory;
+    if (!plan.pFftSpec) return primitive_ok;
+    const int status = place_fft_plan<T, kind>(&plan.pFftSpec, order, flag, plan.hint, plan.pFftSpec, init);
+    scratch.give_back(init);
+    return status;
+}
+
 } // namespace
 
 template <class T>
@@ -61,7 +76,12 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
     plan.hint = hint;
     if (!set_scale(plan, flag)) return bad_flag;
     if (len <= Limits::small) return primitive_ok;
-    if (len >= Limits::factored && !power_of_two(len)) return bad_length;
+    if (power_of_two(len)) {
+        if (kind == DftKind::real) return build_fft<FftKind::real>(plan, flag, tables, scratch);
+        if (kind == DftKind::split) return build_fft<FftKind::split>(plan, flag, tables, scratch);
+        return build_fft<FftKind::interleaved>(plan, flag, tables, scratch);
+    }
+    if (len >= Limits::factored) return bad_length;
     if (scratch.missing()) return null_pointer;
 
     Cx<T>* base;
@@ -81,7 +101,7 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
             }
             if (n <= Limits::small) return primitive_ok;
         }
-        plan.isOutOrd = kind == DftKind::out_of_order && len >= Limits::out_of_order && !power_of_two(len);
+        plan.isOutOrd = kind == DftKind::out_of_order && len >= Limits::out_of_order;
         if (factorise(plan, n)) {
             plan.isPrimeFact = 1;
             plan.isRealOdd = kind == DftKind::real && len % 2 == 1;
@@ -111,7 +131,7 @@ template <class T> void release(DftCtx<T>* plan)
 {
     if (!plan) return;
     for (void* table : {(void*)plan->pTabDir, (void*)plan->pTabFwdRec, (void*)plan->pTabInvRec,
-             (void*)plan->pConvChirp, (void*)plan->pConvFilter, (void*)plan->pIdx})
+             (void*)plan->pConvChirp, (void*)plan->pConvFilter, (void*)plan->pFftSpec, (void*)plan->pIdx})
         zqr_serv_deallocate(table);
     release(plan->pConvSpec);
     if (plan->isPrimeFact) {

@@ -1,7 +1,7 @@
 #include "entry.h"
 #include "exported.h"
 #include "kernels.h"
-#include "signal/half_spectrum.h"
+#include "signal/fft/fft.h"
 
 namespace zqr {
 namespace {
@@ -36,6 +36,7 @@ template <class T, int sign> int transform_even(const DftCtx<T>& plan, const T* 
 template <class T, int sign, Order order> int transform_real(const T* src, T* dst, const DftCtx<T>* plan, void* buffer)
 {
     if (const int status = open_plan<T, DftKind::real>(plan, src, dst)) return status;
+    if (plan->isFft) return fft_real<sign, order>(src, dst, plan->pFftSpec, buffer);
     const int n = plan->lenDft;
     const bool scaled = sign == forward ? plan->isFwdScaled : plan->isInvScaled;
     const WorkBuffer<T> work(buffer, plan->bufSize);
