@@ -1,6 +1,7 @@
 // Vector primitives of the signal layer, as bytes read and written: in the cache against a copy there, beyond it
 // against the machine's copy.
 #include "bench.h"
+#include <string>
 #include <zqr/signal.h>
 
 BENCH(signal_vector)
@@ -19,4 +20,16 @@ BENCH(signal_vector)
         row("Mul_32fc" + size, 24e0 * n, against,
             [=] { zqr_dft_r7v_rvosMul_32fc((zqr_32fc*)x.get(), (zqr_32fc*)y.get(), (zqr_32fc*)z.get(), n); });
     }
+
+    const int n = 4096, sorted = 100000;
+    const auto x = bench::numbers<double>(n), y = bench::numbers<double>(n), z = bench::numbers<double>(n);
+    for (const int factor : {0, 5, -3}) {
+        row("Mul_16s_Sfs 4096, factor " + std::to_string(factor), 6e0 * n, "copy 32K",
+            [=] { zqr_dft_r7v_rvosMul_16s_Sfs((short*)x.get(), (short*)y.get(), (short*)z.get(), n, factor); });
+        row("Mul_32s_Sfs 4096, factor " + std::to_string(factor), 12e0 * n, "copy 32K",
+            [=] { zqr_dft_r7v_rvosMul_32s_Sfs((int*)x.get(), (int*)y.get(), (int*)z.get(), n, factor); });
+    }
+    const auto keys = bench::numbers<float>(sorted), buffer = bench::numbers<float>(sorted);
+    row("SortRadixAscend_32f 100000", 32e0 * sorted, "copy",  // counted once, moved three times
+        [=] { zqr_dft_r7v_rvosSortRadixAscend_32f_I(keys.get(), buffer.get(), sorted); });
 }

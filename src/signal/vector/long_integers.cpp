@@ -22,7 +22,7 @@ template <class T, class Y> void add_long(const T* x, Y y, T* dst, int len, int 
     const auto run = [&](auto f) {
         map(x, y, dst, len, [=](Eight a, Eight b) { return both(f, a, b); });
     };
-    if (factor == 0) run(saturated_sum);
+    if (factor == 0) run([](Ints a, Ints b) { return saturated_sum(a, b); });  // by name it would be called, not inlined
     else if (factor < 0) run([up = Left{-std::max(factor, bound)}](Ints a, Ints b) { return up(saturated_sum(a, b)); });
     else if (factor == 1) run([](Ints a, Ints b) { const Ints half = half_sum(a, b); return half + (half & (a ^ b) & 1); });
     else if (factor <= 32) run([down = Right(factor - 1)](Ints a, Ints b) { return down(half_sum(a, b), a ^ b); });
