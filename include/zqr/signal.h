@@ -133,49 +133,49 @@ ZQR_FILL(32f, float) ZQR_FILL(32fc, zqr_32fc) ZQR_FILL(64f, double) ZQR_FILL(64f
 #undef ZQR_FILL
 
 /* Products with a constant and of two vectors. */
-#define ZQR_MULTIPLY(t, T)                                                            \
-    int zqr_dft_r7v_rvosMulC_##t(const T* src, T value, T* dst, int len);             \
-    int zqr_dft_r7v_rvosMulC_##t##_I(T value, T* src_dst, int len);                   \
-    int zqr_dft_r7v_rvosMul_##t(const T* src1, const T* src2, T* dst, int len);       \
+#define ZQR_MULTIPLY(t, T)                                                      \
+    int zqr_dft_r7v_rvosMulC_##t(const T* src, T value, T* dst, int len);       \
+    int zqr_dft_r7v_rvosMulC_##t##_I(T value, T* src_dst, int len);             \
+    int zqr_dft_r7v_rvosMul_##t(const T* src1, const T* src2, T* dst, int len); \
     int zqr_dft_r7v_rvosMul_##t##_I(const T* src, T* src_dst, int len);
 ZQR_MULTIPLY(32f, float) ZQR_MULTIPLY(32fc, zqr_32fc) ZQR_MULTIPLY(64f, double) ZQR_MULTIPLY(64fc, zqr_64fc)
 #undef ZQR_MULTIPLY
 
-/* Conjugates; ConjFlip begins with that of the last element. */
-#define ZQR_CONJUGATE(t, T, Real)                                         \
-    int zqr_dft_r7v_rvosConj_##t(const T* src, T* dst, int len);          \
-    int zqr_dft_r7v_rvosConj_##t##_I(T* src_dst, int len);                \
-    int zqr_dft_r7v_rvosConjFlip_##t(const T* src, T* dst, int len);      \
-    /* All n values of the spectrum of n real numbers, from its packed first half (see above). */ \
-    int zqr_dft_r7v_rvosConjCcs_##t(const T* src, T* dst, int n);         \
-    int zqr_dft_r7v_rvosConjCcs_##t##_I(T* src_dst, int n);               \
-    int zqr_dft_r7v_rvosConjPack_##t(const Real* src, T* dst, int n);     \
-    int zqr_dft_r7v_rvosConjPack_##t##_I(T* src_dst, int n);              \
-    int zqr_dft_r7v_rvosConjPerm_##t(const Real* src, T* dst, int n);     \
+/* Conjugates; ConjFlip begins with that of the last element. ConjCcs, ConjPack and ConjPerm make all n values of the
+   spectrum of n real numbers from its packed first half (see above). */
+#define ZQR_CONJUGATE(t, T, Real)                                     \
+    int zqr_dft_r7v_rvosConj_##t(const T* src, T* dst, int len);      \
+    int zqr_dft_r7v_rvosConj_##t##_I(T* src_dst, int len);            \
+    int zqr_dft_r7v_rvosConjFlip_##t(const T* src, T* dst, int len);  \
+    int zqr_dft_r7v_rvosConjCcs_##t(const T* src, T* dst, int n);     \
+    int zqr_dft_r7v_rvosConjCcs_##t##_I(T* src_dst, int n);           \
+    int zqr_dft_r7v_rvosConjPack_##t(const Real* src, T* dst, int n); \
+    int zqr_dft_r7v_rvosConjPack_##t##_I(T* src_dst, int n);          \
+    int zqr_dft_r7v_rvosConjPerm_##t(const Real* src, T* dst, int n); \
     int zqr_dft_r7v_rvosConjPerm_##t##_I(T* src_dst, int n);
 ZQR_CONJUGATE(16sc, zqr_16sc, short) ZQR_CONJUGATE(32fc, zqr_32fc, float) ZQR_CONJUGATE(64fc, zqr_64fc, double)
 #undef ZQR_CONJUGATE
 
 /* Products of packed spectra; PackConj conjugates src_dst first. */
-#define ZQR_SPECTRA(t, T)                                                           \
-    int zqr_dft_r7v_rvosMulPack_##t(const T* src1, const T* src2, T* dst, int n);   \
-    int zqr_dft_r7v_rvosMulPack_##t##_I(const T* src, T* src_dst, int n);           \
-    int zqr_dft_r7v_rvosMulPerm_##t(const T* src1, const T* src2, T* dst, int n);   \
-    int zqr_dft_r7v_rvosMulPerm_##t##_I(const T* src, T* src_dst, int n);           \
+#define ZQR_SPECTRA(t, T)                                                         \
+    int zqr_dft_r7v_rvosMulPack_##t(const T* src1, const T* src2, T* dst, int n); \
+    int zqr_dft_r7v_rvosMulPack_##t##_I(const T* src, T* src_dst, int n);         \
+    int zqr_dft_r7v_rvosMulPerm_##t(const T* src1, const T* src2, T* dst, int n); \
+    int zqr_dft_r7v_rvosMulPerm_##t##_I(const T* src, T* src_dst, int n);         \
     int zqr_dft_r7v_rvosMulPackConj_##t##_I(const T* src, T* src_dst, int n);
 ZQR_SPECTRA(32f, float) ZQR_SPECTRA(64f, double)
 #undef ZQR_SPECTRA
 
 /* Integer products are divided by 2^factor, rounded half to even and saturated. A negative factor multiplies.
    Spectra are rounded down instead. */
-#define ZQR_SCALED(name, X, Y, T)                                                                       \
+#define ZQR_SCALED(name, X, Y, T) \
     int zqr_dft_r7v_rvos##name##_Sfs(const X* src1, const Y* src2, T* dst, int len, int factor);
-#define ZQR_SCALED_VECTORS(name, X, T)                                                                  \
-    ZQR_SCALED(name, X, T, T)                                                                           \
+#define ZQR_SCALED_VECTORS(name, X, T) \
+    ZQR_SCALED(name, X, T, T)          \
     int zqr_dft_r7v_rvos##name##_ISfs(const X* src, T* src_dst, int len, int factor);
-#define ZQR_SCALED_PRODUCTS(t, T)                                                                       \
-    ZQR_SCALED_VECTORS(Mul_##t, T, T)                                                                   \
-    int zqr_dft_r7v_rvosMulC_##t##_Sfs(const T* src, T value, T* dst, int len, int factor);             \
+#define ZQR_SCALED_PRODUCTS(t, T)                                                           \
+    ZQR_SCALED_VECTORS(Mul_##t, T, T)                                                       \
+    int zqr_dft_r7v_rvosMulC_##t##_Sfs(const T* src, T value, T* dst, int len, int factor); \
     int zqr_dft_r7v_rvosMulC_##t##_ISfs(T value, T* src_dst, int len, int factor);
 ZQR_SCALED_PRODUCTS(8u, unsigned char) ZQR_SCALED_PRODUCTS(16s, short) ZQR_SCALED_PRODUCTS(16sc, zqr_16sc)
 ZQR_SCALED_PRODUCTS(32s, int) ZQR_SCALED_PRODUCTS(32sc, zqr_32sc)
@@ -196,11 +196,11 @@ int zqr_dft_r7v_rvosMulC_Low_32f16s(const float* src, float value, short* dst, i
 
 /* Radix sort. Floating-point numbers go by their bits: -0 before 0, NaNs at the ends. buffer: as long as the vector.
    The Index forms leave the keys, which lie `stride` bytes apart, and store their order; equal ones keep theirs. */
-#define ZQR_SORT(t, T)                                                               \
-    int zqr_dft_r7v_rvosSortRadixAscend_##t##_I(T* src_dst, T* buffer, int len);     \
+#define ZQR_SORT(t, T)                                                           \
+    int zqr_dft_r7v_rvosSortRadixAscend_##t##_I(T* src_dst, T* buffer, int len); \
     int zqr_dft_r7v_rvosSortRadixDescend_##t##_I(T* src_dst, T* buffer, int len);
-#define ZQR_SORT_INDEX(t, T)                                                                                        \
-    int zqr_dft_r7v_rvosSortRadixIndexAscend_##t(const T* src, unsigned stride, int* index, int* buffer, int len);  \
+#define ZQR_SORT_INDEX(t, T)                                                                                       \
+    int zqr_dft_r7v_rvosSortRadixIndexAscend_##t(const T* src, unsigned stride, int* index, int* buffer, int len); \
     int zqr_dft_r7v_rvosSortRadixIndexDescend_##t(const T* src, unsigned stride, int* index, int* buffer, int len);
 #define ZQR_SORTS(t, T) ZQR_SORT(t, T) ZQR_SORT_INDEX(t, T)
 ZQR_SORTS(8u, unsigned char) ZQR_SORTS(16u, unsigned short) ZQR_SORTS(16s, short) ZQR_SORTS(32u, unsigned)

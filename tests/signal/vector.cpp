@@ -299,11 +299,10 @@ TEST(Spectrum, ScaledProducts)
                 const vector<Cx<short>> x = random_half<short>(n), y = random_half<short>(n);
                 const vector<short> a = packed(x, n, packing), expected = packed_products(x, y, n, packing, product);
                 vector<short> b = packed(y, n, packing), c(n);
-                const auto multiply = packing == pack ? zqr_dft_r7v_rvosMulPack_16s_Sfs : zqr_dft_r7v_rvosMulPerm_16s_Sfs;
-                const auto in_place = packing == pack ? zqr_dft_r7v_rvosMulPack_16s_ISfs : zqr_dft_r7v_rvosMulPerm_16s_ISfs;
-                EXPECT_EQ(multiply(a.data(), b.data(), c.data(), n, factor), 0);
+                const string name = packing == pack ? "rvosMulPack_16s" : "rvosMulPerm_16s";
+                EXPECT_EQ(call(name + "_Sfs", a.data(), b.data(), c.data(), n, factor), 0);
                 EXPECT_EQ(c, expected) << factor;
-                EXPECT_EQ(in_place(a.data(), b.data(), n, factor), 0);
+                EXPECT_EQ(call(name + "_ISfs", a.data(), b.data(), n, factor), 0);
                 EXPECT_EQ(b, expected) << factor;
             }
         }
@@ -344,7 +343,8 @@ template <class T, class Sort> void index_sorts(Sort ascending, Sort descending)
         vector<int> index(n), buffer(n), expected(n);
         const auto check = [&](Sort sort, auto before) {
             for (int i = 0; i < n; i++) expected[i] = i;
-            std::stable_sort(expected.begin(), expected.end(), [&](int i, int j) { return before(x[record * i], x[record * j]); });
+            const auto first = [&](int i, int j) { return before(x[record * i], x[record * j]); };
+            std::stable_sort(expected.begin(), expected.end(), first);
             EXPECT_EQ(sort(x.data(), record * sizeof(T), index.data(), buffer.data(), n), 0);
             EXPECT_EQ(index, expected);
         };
@@ -361,7 +361,8 @@ template <class T, class Sort> void index_sorts(Sort ascending, Sort descending)
 TEST(Sort, InBothDirections)
 {
 #define SORTS(T, t) sorts<T>(zqr_dft_r7v_rvosSortRadixAscend_##t##_I, zqr_dft_r7v_rvosSortRadixDescend_##t##_I);
-#define INDEX_SORTS(T, t) index_sorts<T>(zqr_dft_r7v_rvosSortRadixIndexAscend_##t, zqr_dft_r7v_rvosSortRadixIndexDescend_##t);
+#define INDEX_SORTS(T, t) \
+    index_sorts<T>(zqr_dft_r7v_rvosSortRadixIndexAscend_##t, zqr_dft_r7v_rvosSortRadixIndexDescend_##t);
     SORTS(unsigned char, 8u) SORTS(unsigned short, 16u) SORTS(short, 16s) SORTS(unsigned, 32u) SORTS(int, 32s)
     SORTS(float, 32f) SORTS(double, 64f)
     INDEX_SORTS(unsigned char, 8u) INDEX_SORTS(unsigned short, 16u) INDEX_SORTS(short, 16s) INDEX_SORTS(unsigned, 32u)

@@ -49,7 +49,8 @@ template <class Op, Second second, class X, class Y = X, class D = X> struct Ope
     int forms = both;
 
     // Runs the function on random data: NAMEmode and NAME_Imode.
-    void check(const string& mode, int factor, int argument, const string& in_place_mode, const Y* value = nullptr) const
+    void check(const string& mode, int factor, int argument, const string& in_place_mode,
+               const Y* value = nullptr) const
     {
         const int n = random_bits() % 20 + 1, offset = random_bits() % 16;
         const vector<X> x = random_vector<X>(n);

@@ -5,7 +5,7 @@
 #include "signal/common.h"
 #include <type_traits>
 
-namespace zqr {
+namespace zqr::vectors {
 
 template <class T> bool is_null(T) { return false; }
 template <class T> bool is_null(T* p) { return !p; }
@@ -22,9 +22,9 @@ template <class... Args> int fault(int len, Args... args)
 }
 
 // checked tests the arguments first; in_place has the parameters of the forms that overwrite their last operand.
-template <auto f> struct Calling;
+template <auto f> struct Form;
 template <class Result, class X, class Y, class D, class... More, Result (*f)(const X*, Y, D*, int, More...)>
-struct Calling<f> {
+struct Form<f> {
     static int checked(const X* x, Y y, D* dst, int len, More... more)
     {
         const int bad = fault(len, x, y, dst);
@@ -40,6 +40,17 @@ struct Calling<f> {
     }
 };
 
+// The same for operations with one operand: f(x, dst, len).
+template <class Result, class X, class D, Result (*f)(const X*, D*, int)> struct Form<f> {
+    static int checked(const X* x, D* dst, int len)
+    {
+        const int bad = fault(len, x, dst);
+        if (!bad) f(x, dst, len);
+        return bad;
+    }
+    static Result in_place(D* x, int len) { return f((const X*)x, x, len); }
+};
+
 // Scaled operations end in a factor: results are divided by 2^factor. Kernels each serve a range of factors.
 constexpr int bound = -31;  // leaves only the sign of a result, as all below it do
 template <auto f> struct Factor;
@@ -48,7 +59,7 @@ template <class X, class Y, class D, void (*f)(const X*, Y, D*, int, int)> struc
     static void minus(const X* x, Y y, D* dst, int len, int shift) { f(x, y, dst, len, -shift); }
 };
 
-} // namespace zqr
+} // namespace zqr::vectors
 
 // ---- Names
 
@@ -57,20 +68,22 @@ template <class X, class Y, class D, void (*f)(const X*, Y, D*, int, int)> struc
 
 // A form of an operation: NAMEmode, in place NAME_Imode, or both.
 #define EXPORT_ONE(name, mode, ...) EXPORT(name##mode, __VA_ARGS__)
-#define EXPORT_IN_PLACE(name, mode, ...) EXPORT(name##_I##mode, Calling<__VA_ARGS__>::in_place)
+#define EXPORT_IN_PLACE(name, mode, ...) EXPORT(name##_I##mode, Form<__VA_ARGS__>::in_place)
 #define EXPORT_BOTH(name, mode, ...)    \
     EXPORT_ONE(name, mode, __VA_ARGS__) \
     EXPORT_IN_PLACE(name, mode, __VA_ARGS__)
 
 // The kernels of a scaled operation, in one of these forms.
-#define KERNELS(form, name, ...)                        \
+#define KERNELS_BUT_BOUND(form, name, ...)              \
     form(owns##name, , Factor<__VA_ARGS__>::is<0>)      \
     form(owns##name, _1Sfs, Factor<__VA_ARGS__>::is<1>) \
     form(owns##name, _PosSfs, __VA_ARGS__)              \
     form(owns##name, _NegSfs, Factor<__VA_ARGS__>::minus)
-#define BOUND_KERNEL(form, name, ...) form(owns##name, _Bound, Factor<__VA_ARGS__>::is<bound>)
+#define KERNELS(form, name, ...)               \
+    KERNELS_BUT_BOUND(form, name, __VA_ARGS__) \
+    form(owns##name, _Bound, Factor<__VA_ARGS__>::is<bound>)
 
 // The operation itself, with checks and any factor.
 #define SCALED(name, ...)                                \
-    EXPORT(rvos##name##_Sfs, Calling<__VA_ARGS__>::checked) \
-    EXPORT(rvos##name##_ISfs, Calling<Calling<__VA_ARGS__>::checked>::in_place)
+    EXPORT(rvos##name##_Sfs, Form<__VA_ARGS__>::checked) \
+    EXPORT(rvos##name##_ISfs, Form<Form<__VA_ARGS__>::checked>::in_place)

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <tmmintrin.h>
 
-namespace zqr {
+namespace zqr::vectors {
 
 typedef int32_t Ints __attribute__((vector_size(16)));
 typedef int16_t Shorts __attribute__((vector_size(16)));
@@ -105,8 +105,9 @@ struct Product {
 struct UnsignedBySigned {
     ZQR_INLINE Eight operator()(Shorts a, Shorts b) const
     {
-        const __m128i unsigned_high = _mm_mulhi_epu16((__m128i)a, (__m128i)b);
-        return interleave(_mm_mullo_epi16((__m128i)a, (__m128i)b), _mm_sub_epi16(unsigned_high, (__m128i)(a & b >> 15)));
+        const __m128i as_unsigned = _mm_mulhi_epu16((__m128i)a, (__m128i)b);
+        const __m128i high = _mm_sub_epi16(as_unsigned, (__m128i)(a & b >> 15));
+        return interleave(_mm_mullo_epi16((__m128i)a, (__m128i)b), high);
     }
 };
 
@@ -169,4 +170,4 @@ template <class Op, class X, class Y, class D> void scaled(const X* x, Y y, D* d
     else memset(dst, 0, len * sizeof(D));
 }
 
-} // namespace zqr
+} // namespace zqr::vectors

@@ -2,7 +2,7 @@
 #include "signal/vector/lanes.h"
 #include <cmath>
 
-namespace zqr {
+namespace zqr::vectors {
 namespace {
 
 using s32 = int32_t;
@@ -16,15 +16,21 @@ ZQR_INLINE Ints saturated_sum(Ints a, Ints b)
     return choose(overflow >> 31, sum >> 31 ^ INT32_MIN, sum);
 }
 ZQR_INLINE Ints half_sum(Ints a, Ints b) { return (a >> 1) + (b >> 1) + (a & b & 1); }
+ZQR_INLINE Ints rounded_half_sum(Ints a, Ints b)
+{
+    const Ints half = half_sum(a, b);
+    return half + (half & (a ^ b) & 1);
+}
 
 template <class T, class Y> void add_long(const T* x, Y y, T* dst, int len, int factor)
 {
     const auto run = [&](auto f) {
         map(x, y, dst, len, [=](Eight a, Eight b) { return both(f, a, b); });
     };
-    if (factor == 0) run([](Ints a, Ints b) { return saturated_sum(a, b); });  // by name it would be called, not inlined
+    // Functions passed by name would be called, not inlined.
+    if (factor == 0) run([](Ints a, Ints b) { return saturated_sum(a, b); });
     else if (factor < 0) run([up = Left{-std::max(factor, bound)}](Ints a, Ints b) { return up(saturated_sum(a, b)); });
-    else if (factor == 1) run([](Ints a, Ints b) { const Ints half = half_sum(a, b); return half + (half & (a ^ b) & 1); });
+    else if (factor == 1) run([](Ints a, Ints b) { return rounded_half_sum(a, b); });
     else if (factor <= 32) run([down = Right(factor - 1)](Ints a, Ints b) { return down(half_sum(a, b), a ^ b); });
     else memset(dst, 0, len * sizeof(T));
 }
@@ -45,7 +51,7 @@ ZQR_INLINE s32 scaled(int64_t v, int factor)
     const auto saturated = [](int64_t v) { return std::clamp<int64_t>(v, INT32_MIN, INT32_MAX); };
     if (factor > 63) return 0;
     if (factor > 0) {
-        const int64_t quotient = v >> factor, rest = v & ((uint64_t(1) << factor) - 1), half = int64_t(1) << (factor - 1);
+        const int64_t half = int64_t(1) << (factor - 1), quotient = v >> factor, rest = v & (2 * uint64_t(half) - 1);
         v = quotient + (rest > half - (quotient & 1));
     }
     v = saturated(v);
@@ -75,12 +81,13 @@ template <class X, class Y, class D> void multiply_long(const X* x, Y y, D* dst,
 // Results must not depend on the caller's rounding mode.
 class RoundToNearest {
 public:
-    RoundToNearest() { if (callers != _MM_ROUND_NEAREST) _MM_SET_ROUNDING_MODE(_MM_ROUND_NEAREST); }
-    ~RoundToNearest() { if (callers != _MM_ROUND_NEAREST) _MM_SET_ROUNDING_MODE(callers); }
+    RoundToNearest() { change_to(_MM_ROUND_NEAREST); }
+    ~RoundToNearest() { change_to(callers); }
     RoundToNearest(const RoundToNearest&) = delete;
 
 private:
     const unsigned callers = _MM_GET_ROUNDING_MODE();
+    void change_to(unsigned mode) { if (callers != _MM_ROUND_NEAREST) _MM_SET_ROUNDING_MODE(mode); }
 };
 
 // Two vectors are multiplied in double precision: a product beyond 2^53 is rounded before it is scaled.
@@ -100,7 +107,7 @@ void multiply_as_double(const s32* x, const s32* y, s32* dst, int len, int facto
     });
 }
 
-// In the caller's rounding mode. Beyond 32 bits the conversion gives the lowest number, for large positive products too.
+// In the caller's rounding mode. Products beyond 32 bits, positive ones too, become the lowest number.
 void to_short(const float* x, float value, int16_t* dst, int len)
 {
     map(x, value, dst, len, [](Eight a, Eight b) {
@@ -123,9 +130,9 @@ void to_short_scaled(const float* x, float value, int16_t* dst, int len, int fac
 
 } // namespace
 
-KERNELS(EXPORT_BOTH, AddC_32s, add_long<s32, s32>)
-KERNELS(EXPORT_BOTH, AddC_32sc, add_long<Pair, Pair>)
-KERNELS(EXPORT_BOTH, Add_32s, add_long<s32, const s32*>)
+KERNELS_BUT_BOUND(EXPORT_BOTH, AddC_32s, add_long<s32, s32>)
+KERNELS_BUT_BOUND(EXPORT_BOTH, AddC_32sc, add_long<Pair, Pair>)
+KERNELS_BUT_BOUND(EXPORT_BOTH, Add_32s, add_long<s32, const s32*>)
 EXPORT_IN_PLACE(ownsAdd_16s32s, , add_short)
 
 SCALED(MulC_32s, multiply_long<s32, s32, s32>)
@@ -137,8 +144,8 @@ EXPORT_BOTH(ownsMul_32s, , Factor<multiply_as_double>::is<0>)
 EXPORT_BOTH(ownsMul_32s, _Sfs, multiply_as_double)
 
 EXPORT(ownsMulC_Low_32f16s, to_short)
-EXPORT(rvosMulC_Low_32f16s, Calling<to_short>::checked)
+EXPORT(rvosMulC_Low_32f16s, Form<to_short>::checked)
 EXPORT(ownsMulC_32f16s_Sfs, to_short_scaled)
-EXPORT(rvosMulC_32f16s_Sfs, Calling<to_short_scaled>::checked)
+EXPORT(rvosMulC_32f16s_Sfs, Form<to_short_scaled>::checked)
 
-} // namespace zqr
+} // namespace zqr::vectors

@@ -4,7 +4,7 @@
 extern "C" void* zqr_dft_rvoMalloc(int bytes);
 extern "C" void zqr_dft_rvoFree(void* block);
 
-namespace zqr {
+namespace zqr::vectors {
 namespace {
 
 template <class T> void* new_vector(int len)
@@ -29,12 +29,7 @@ template <class T> void* fill(T value, void* dst, int count)
     return dst;
 }
 
-template <class T> int copy(const T* src, T* dst, int len)
-{
-    const int bad = fault(len, src, dst);
-    if (!bad) copy_bytes(src, dst, len * sizeof(T));
-    return bad;
-}
+template <class T> void copy(const T* src, T* dst, int len) { copy_bytes(src, dst, len * sizeof(T)); }
 template <class T> int zero(T* dst, int len)
 {
     const int bad = fault(len, dst);
@@ -50,7 +45,7 @@ template <class T> int set(T value, T* dst, int len)
 
 } // namespace
 
-#define MALLOC(suffix, T) ZQR_EXPORT_AS(zqr_dft_r7v_rvosMalloc_##suffix, new_vector<T>)
+#define MALLOC(suffix, T) EXPORT(rvosMalloc_##suffix, new_vector<T>)
 MALLOC(8u, uint8_t) MALLOC(8s, int8_t) MALLOC(8sc, Cx<int8_t>)
 MALLOC(16u, uint16_t) MALLOC(16s, int16_t) MALLOC(16sc, Cx<int16_t>)
 MALLOC(32u, uint32_t) MALLOC(32s, int32_t) MALLOC(32sc, Cx<int32_t>)
@@ -58,26 +53,26 @@ MALLOC(64s, int64_t) MALLOC(64sc, Cx<int64_t>)
 MALLOC(32f, float) MALLOC(32fc, Cx<float>) MALLOC(64f, double) MALLOC(64fc, Cx<double>)
 ZQR_EXPORT void zqr_dft_r7v_rvosFree(void* block) { zqr_dft_rvoFree(block); }
 
-ZQR_EXPORT_AS(zqr_dft_r7v_ownsCopy_8u, copy_bytes)
-ZQR_EXPORT_AS(zqr_dft_r7v_ownsZero_8u, zero_bytes)
-ZQR_EXPORT_AS(zqr_dft_r7v_ownsSet_8u, fill_bytes)
-ZQR_EXPORT_AS(zqr_dft_r7v_ownsSet_16u, fill<uint16_t>)
-ZQR_EXPORT_AS(zqr_dft_r7v_ownsSet_32s, fill<int32_t>)
-ZQR_EXPORT_AS(zqr_dft_r7v_ownsSet_64s, fill<int64_t>)
-ZQR_EXPORT_AS(zqr_dft_r7v_ownsSet_64sc, fill<Cx<int64_t>>)
+EXPORT(ownsCopy_8u, copy_bytes)
+EXPORT(ownsZero_8u, zero_bytes)
+EXPORT(ownsSet_8u, fill_bytes)
+EXPORT(ownsSet_16u, fill<uint16_t>)
+EXPORT(ownsSet_32s, fill<int32_t>)
+EXPORT(ownsSet_64s, fill<int64_t>)
+EXPORT(ownsSet_64sc, fill<Cx<int64_t>>)
 
-#define COPY_ZERO(suffix, T)                                 \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosCopy_##suffix, copy<T>) \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosZero_##suffix, zero<T>)
+#define COPY_ZERO(suffix, T)                          \
+    EXPORT(rvosCopy_##suffix, Form<copy<T>>::checked) \
+    EXPORT(rvosZero_##suffix, zero<T>)
 COPY_ZERO(8u, uint8_t) COPY_ZERO(16s, int16_t) COPY_ZERO(16sc, Cx<int16_t>)
 COPY_ZERO(32s, int32_t) COPY_ZERO(32sc, Cx<int32_t>) COPY_ZERO(64s, int64_t) COPY_ZERO(64sc, Cx<int64_t>)
 COPY_ZERO(32f, float) COPY_ZERO(32fc, Cx<float>) COPY_ZERO(64f, double) COPY_ZERO(64fc, Cx<double>)
 
 // As patterns of bits, so that a fill reproduces every NaN.
-#define SET(suffix, T) ZQR_EXPORT_AS(zqr_dft_r7v_rvosSet_##suffix, set<T>)
+#define SET(suffix, T) EXPORT(rvosSet_##suffix, set<T>)
 SET(8u, uint8_t) SET(16s, int16_t)
 SET(16sc, int32_t) SET(32s, int32_t) SET(32f, int32_t)
 SET(32sc, int64_t) SET(32fc, int64_t) SET(64s, int64_t) SET(64f, int64_t)
 SET(64sc, Cx<int64_t>) SET(64fc, Cx<int64_t>)
 
-} // namespace zqr
+} // namespace zqr::vectors

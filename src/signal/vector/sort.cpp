@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-namespace zqr {
+namespace zqr::vectors {
 namespace {
 
 // ---- Keys: unsigned numbers in the order wanted
@@ -129,11 +129,11 @@ template <class T, bool descending> int sort_index(const char* x, uint32_t strid
 #define SORT(suffix, T)                                      \
     EXPORT(rvosSortRadixAscend_##suffix##_I, sort<T, false>) \
     EXPORT(rvosSortRadixDescend_##suffix##_I, sort<T, true>)
-#define SORT_INDEX(suffix, T)                                      \
+#define SORT_INDEX(suffix, T)                                       \
     EXPORT(rvosSortRadixIndexAscend_##suffix, sort_index<T, false>) \
     EXPORT(rvosSortRadixIndexDescend_##suffix, sort_index<T, true>)
 #define SORTS(suffix, T) SORT(suffix, T) SORT_INDEX(suffix, T)
 SORTS(8u, uint8_t) SORTS(16u, uint16_t) SORTS(16s, int16_t) SORTS(32u, uint32_t) SORTS(32s, int32_t) SORTS(32f, float)
 SORT(64f, double)
 
-} // namespace zqr
+} // namespace zqr::vectors

@@ -2,7 +2,7 @@
 #include "signal/vector/float.h"
 #include "signal/vector/lanes.h"
 
-namespace zqr {
+namespace zqr::vectors {
 namespace {
 
 // ---- Conjugates
@@ -41,25 +41,12 @@ template <class T> void conjugates_back(const Cx<T>* x, Cx<T>* dst, int len)
     });
 }
 
-template <class T> void conjugates_in_place(Cx<T>* x, int len) { conjugates(x, x, len); }
-
-// One pass forward for the copy would overwrite x where dst begins within it.
-void copy_and_conjugates_back(const Cx<int16_t>* x, Cx<int16_t>* copy, Cx<int16_t>* back, int len)
+// Both a copy, which may begin within x, and the conjugates in reverse, which may not.
+template <class T> void extend(const Cx<T>* x, Cx<T>* copy, Cx<T>* back, int len)
 {
     conjugates_back(x, back, len);
     memmove(copy, x, len * sizeof *x);
 }
-
-template <auto f> struct Unary;
-template <class T, void (*f)(const T*, T*, int)> struct Unary<f> {
-    static int checked(const T* x, T* dst, int len)
-    {
-        const int bad = fault(len, x, dst);
-        if (!bad) f(x, dst, len);
-        return bad;
-    }
-    static int in_place(T* x, int len) { return checked(x, x, len); }
-};
 
 // ---- Packed spectra
 
@@ -76,33 +63,21 @@ struct Packed {
     }
 };
 
-// The second half of a spectrum whose first half is in place.
-template <class T> void mirror(const Cx<T>* pairs, Cx<T>* spectrum, int n)
+// In place too: the second half lies beyond the packed numbers, and single values are read before they are overwritten.
+template <class T, Packing packing> void expand(const T* x, Cx<T>* dst, int n)
 {
-    conjugates_back(pairs, spectrum + n / 2 + 1, (n - 1) / 2);
-}
-
-// In place too: the mirror image lies beyond the packed numbers, and the rest is read before it is overwritten.
-template <class T, Packing packing> int expand(const T* x, Cx<T>* dst, int n)
-{
-    const int bad = fault(n, x, dst);
-    if (bad) return bad;
     const Packed at(packing, n);
     const T first = x[0], middle = x[at.middle];
-    const auto pairs = (const Cx<T>*)(x + at.first_pair);
-    mirror(pairs, dst, n);
-    memmove(dst + 1, pairs, at.pairs * sizeof *dst);
+    extend((const Cx<T>*)(x + at.first_pair), dst + 1, dst + n / 2 + 1, at.pairs);
     if (at.middle) dst[n / 2] = middle;
     dst[0] = first;
-    return primitive_ok;
 }
-template <class T, Packing packing> int expand_in_place(Cx<T>* x, int n) { return expand<T, packing>((const T*)x, x, n); }
 
 // From n / 2 + 1 complex values.
 template <class T> void expand_half(const Cx<T>* x, Cx<T>* dst, int n)
 {
     if (x != dst) memcpy(dst, x, (n / 2 + 1) * sizeof *dst);
-    mirror(x + 1, dst, n);
+    conjugates_back(x + 1, dst + n / 2 + 1, (n - 1) / 2);
 }
 
 // multiply(x, y, dst, len, factor...) serves real and complex numbers.
@@ -140,39 +115,35 @@ template <class Op, class T> void scaled_down(const T* x, const T* y, T* dst, in
 }
 constexpr auto multiply_shorts = scaled_down<Product, int16_t>;
 constexpr auto multiply_short_pairs = scaled_down<ComplexProduct, Cx<int16_t>>;
-template <Packing packing> void multiply_short_spectra(const int16_t* x, const int16_t* y, int16_t* dst, int n, int factor)
+template <Packing packing>
+void multiply_short_spectra(const int16_t* x, const int16_t* y, int16_t* dst, int n, int factor)
 {
     multiply_packed<packing, multiply_shorts, multiply_short_pairs>(x, y, dst, n, factor);
 }
 
 } // namespace
 
-#define CONJUGATES(suffix, T)                                                   \
-    EXPORT(ownsConj_##suffix##_T7, conjugates<T>)                               \
-    EXPORT(ownsConj_##suffix##_I_T7, conjugates_in_place<T>)                    \
-    EXPORT(ownsConjFlip_##suffix##_T7, conjugates_back<T>)                      \
-    EXPORT(rvosConj_##suffix, Unary<conjugates<T>>::checked)                    \
-    EXPORT(rvosConj_##suffix##_I, Unary<conjugates<T>>::in_place)               \
-    EXPORT(rvosConjFlip_##suffix, Unary<conjugates_back<T>>::checked)           \
-    EXPORT(rvosConjCcs_##suffix, Unary<expand_half<T>>::checked)                \
-    EXPORT(rvosConjCcs_##suffix##_I, Unary<expand_half<T>>::in_place)           \
-    EXPORT(rvosConjPack_##suffix, expand<T, pack>)                              \
-    EXPORT(rvosConjPack_##suffix##_I, expand_in_place<T, pack>)                 \
-    EXPORT(rvosConjPerm_##suffix, expand<T, perm>)                              \
-    EXPORT(rvosConjPerm_##suffix##_I, expand_in_place<T, perm>)
+#define CONJUGATES(suffix, T)                                            \
+    EXPORT_BOTH(ownsConj_##suffix, _T7, conjugates<T>)                   \
+    EXPORT(ownsConjFlip_##suffix##_T7, conjugates_back<T>)               \
+    EXPORT_BOTH(rvosConj_##suffix, , Form<conjugates<T>>::checked)       \
+    EXPORT(rvosConjFlip_##suffix, Form<conjugates_back<T>>::checked)     \
+    EXPORT_BOTH(rvosConjCcs_##suffix, , Form<expand_half<T>>::checked)   \
+    EXPORT_BOTH(rvosConjPack_##suffix, , Form<expand<T, pack>>::checked) \
+    EXPORT_BOTH(rvosConjPerm_##suffix, , Form<expand<T, perm>>::checked)
 CONJUGATES(16sc, int16_t) CONJUGATES(32fc, float) CONJUGATES(64fc, double)
-EXPORT(ownsConjExtend_16sc_M6, copy_and_conjugates_back)
+EXPORT(ownsConjExtend_16sc_M6, extend<int16_t>)
 
-#define SPECTRUM_PRODUCTS(suffix, T)                                                       \
-    EXPORT(ownps_Mpy3_##suffix##c, multiply<Cx<T>, const Cx<T>*>)                          \
-    EXPORT(ownps_Mpy2_##suffix##c, Calling<multiply<Cx<T>, const Cx<T>*>>::in_place)       \
-    EXPORT_BOTH(rvosMulPack_##suffix, , Calling<multiply_spectra<T, pack>>::checked)       \
-    EXPORT_BOTH(rvosMulPerm_##suffix, , Calling<multiply_spectra<T, perm>>::checked)       \
-    EXPORT_IN_PLACE(rvosMulPackConj_##suffix, , Calling<correlate_spectra<T>>::checked)
+#define SPECTRUM_PRODUCTS(suffix, T)                                              \
+    EXPORT(ownps_Mpy3_##suffix##c, multiply<Cx<T>, const Cx<T>*>)                 \
+    EXPORT(ownps_Mpy2_##suffix##c, Form<multiply<Cx<T>, const Cx<T>*>>::in_place) \
+    EXPORT_BOTH(rvosMulPack_##suffix, , Form<multiply_spectra<T, pack>>::checked) \
+    EXPORT_BOTH(rvosMulPerm_##suffix, , Form<multiply_spectra<T, perm>>::checked) \
+    EXPORT_IN_PLACE(rvosMulPackConj_##suffix, , Form<correlate_spectra<T>>::checked)
 SPECTRUM_PRODUCTS(32f, float) SPECTRUM_PRODUCTS(64f, double)
 EXPORT(ownps_Mpy3_16sc, multiply_short_pairs)
-EXPORT(ownps_Mpy2_16sc, Calling<multiply_short_pairs>::in_place)
+EXPORT(ownps_Mpy2_16sc, Form<multiply_short_pairs>::in_place)
 SCALED(MulPack_16s, multiply_short_spectra<pack>)
 SCALED(MulPerm_16s, multiply_short_spectra<perm>)
 
-} // namespace zqr
+} // namespace zqr::vectors
