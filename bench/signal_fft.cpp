@@ -42,11 +42,25 @@ template <class T> void real_row(int order)
         row<T>("real single", order, 1, zqr_dft_r7v_rvosFFTInitAlloc_R_32f, zqr_dft_r7v_rvosFFTGetBufSize_R_32f,
             zqr_dft_r7v_rvosFFTFwd_RToPerm_32f);
 }
+int convolve(const double* x, int n, const double* h, int m, double* y) { return zqr_dft_r7v_rvosConv_64f(x, n, h, m, y); }
+int convolve(const float* x, int n, const float* h, int m, float* y) { return zqr_dft_r7v_rvosConv_32f(x, n, h, m, y); }
+
+// Counted as 2 n m operations, also where transforms need fewer.
+template <class T> void convolution_row(int n, int m)
+{
+    const auto x = bench::numbers<T>(n), h = bench::numbers<T>(m), y = bench::numbers<T>(n + m);
+    const bool d = sizeof(T) == 8;
+    bench::row((d ? "convolution double " : "convolution single ") + std::to_string(n) + " by " + std::to_string(m), 2.0 * n * m,
+        d ? "double" : "single", [=] { convolve(x.get(), n, h.get(), m, y.get()); });
+}
+
 template <class T> void rows()
 {
     for (const int order : {4, 6, 8, 10, 11, 12, 14, 16, 18, 20, 22}) complex_row<T>(order);
     for (const int order : {10, 16, 20}) complex_row<T>(order, true);
     for (const int order : {10, 16, 20}) real_row<T>(order);
+    for (const int m : {8, 60, 1000}) convolution_row<T>(100000, m);
+    convolution_row<T>(300, 60);
 }
 
 } // namespace

@@ -102,6 +102,17 @@ ZQR_FFT(32, float)
 #undef ZQR_FFT_OF
 #undef ZQR_FFT_OF_PARTS
 
+/* Convolution: y gets x_len + h_len - 1 numbers, the sums of x[k - j] h[j]. Convolve allocates nothing; its buffer has the
+   size that ConvolveGetBufferSize gives. type: 13 float, 19 double. method: 0 the faster, 1 sums, 2 Fourier transforms.
+   Integers are divided by 2^factor, rounded down and saturated. ConvCyclic convolves periodic sequences of 8 numbers. */
+int zqr_dft_r7v_rvosConv_64f(const double* x, int x_len, const double* h, int h_len, double* y);
+int zqr_dft_r7v_rvosConv_32f(const float* x, int x_len, const float* h, int h_len, float* y);
+int zqr_dft_r7v_rvosConv_16s_Sfs(const short* x, int x_len, const short* h, int h_len, short* y, int factor);
+int zqr_dft_r7v_rvosConvolveGetBufferSize(int x_len, int h_len, int type, int method, int* size);
+int zqr_dft_r7v_rvosConvolve_64f(const double* x, int x_len, const double* h, int h_len, double* y, int method, void* buffer);
+int zqr_dft_r7v_rvosConvolve_32f(const float* x, int x_len, const float* h, int h_len, float* y, int method, void* buffer);
+int zqr_dft_r7v_rvosConvCyclic8x8_16s_Sfs(const short* x, const short* h, short* y, int factor);
+
 /* Vectors. A name ends in the type of its elements: 8u, 16u, 32u unsigned integers, 8s to 64s signed ones, 32f and 64f
    floating-point numbers, with a c after it complex ones. len counts elements. _I overwrites the last operand.
    The answer is 0 or a negative status: -8 null pointer, -6 a length below 1 or too long for the memory; nothing is
