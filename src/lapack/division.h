@@ -7,6 +7,7 @@
 namespace zqr::lapack {
 
 template <std::floating_point R> ZQR_INLINE R quotient(R x, R q) { return x / q; }
+template <class R> ZQR_INLINE Cx<R> quotient(Cx<R> x, R q) { return {x.re / q, x.im / q}; }
 template <std::floating_point R> ZQR_INLINE R scaled_quotient(R x, R q) { return x / q; }
 template <std::floating_point R> ZQR_INLINE R scaled_reciprocal(R q) { return 1 / q; }
 
