@@ -40,3 +40,43 @@ BENCH(lapack_small)
         });
     }
 }
+
+// Tridiagonal systems of order 1000. The limit counts the right-hand sides, read and written once.
+BENCH(lapack_tridiagonal)
+{
+    using namespace bench;
+    static const int n = 1000, plain = 0, counts[] = {1, 3, 8};
+    static int ipiv[n], info;
+    for (int i = 0; i < n; i++) ipiv[i] = i + 1 + i % 3 / 2;
+    const auto l = numbers<double>(2 * n), d = numbers<double>(2 * n), u = numbers<double>(2 * n);
+    const auto b = numbers<double>(2 * 8 * n), x = numbers<double>(2 * 8 * n), work = numbers<double>(3 * n);
+    for (int i = 0; i < n; i++) d.get()[i] = 1 + 0.1 * i / n, l.get()[i] *= 0.3, u.get()[i] *= 0.3;
+    for (const int& nrhs : counts) {
+        const auto entry = [=, &nrhs](const char* name, auto solve) {
+            row(name + (' ' + std::to_string(nrhs)), 16. * n * nrhs, "copy", [=, &nrhs] {
+                memcpy(x.get(), b.get(), 8 * n * nrhs);
+                solve();
+            });
+        };
+        const auto fresh = [=] {
+            double* copy = work.get();
+            for (const auto& from : {l, d, u}) copy = (double*)memcpy(copy, from.get(), 8 * n) + n;
+            return work.get();
+        };
+        entry("dgtts2", [=, &nrhs] {
+            zqr_lapack_ps_r7v_dgtts2(&plain, &n, &nrhs, l.get(), d.get(), u.get(), l.get(), ipiv, x.get(), &n);
+        });
+        entry("dptts2", [=, &nrhs] { zqr_lapack_ps_r7v_dptts2(&n, &nrhs, d.get(), l.get(), x.get(), &n); });
+        entry("dgtsv", [=, &nrhs] {
+            double* w = fresh();
+            zqr_lapack_ps_r7v_dgtsv_small(&n, &nrhs, w, w + n, w + 2 * n, x.get(), &n, &info);
+        });
+        entry("ddtsvb", [=, &nrhs] {
+            double* w = fresh();
+            zqr_lapack_ps_r7v_ddtsvb(&n, &nrhs, w, w + n, w + 2 * n, x.get(), &n, &info);
+        });
+        entry("xddttrsb", [=, &nrhs] {
+            zqr_lapack_ps_r7v_xddttrsb("N", &n, &nrhs, l.get(), d.get(), u.get(), x.get(), &n, &info);
+        });
+    }
+}

@@ -75,6 +75,36 @@ ZQR_LAPACK_SMALL(c, void)
 ZQR_LAPACK_SMALL(z, void)
 #undef ZQR_LAPACK_SMALL
 
+/* Tridiagonal systems of order n: dl below, d on and du above the diagonal.
+       gtts2     solves A X = B with the factors of the general LU factorization, du2 above du: ipiv[i] is i + 1, counted
+                 from 1, unless rows i and i + 1 changed places; itrans 0 for A, 1 for its transpose, 2 for the conjugate
+       ptts2     the same for a positive definite matrix L D L^H, or U^H D U with iuplo 1
+       gtsv      factors and solves a general system; info is the number of the first zero pivot, or 0
+       dttrfb    factors a diagonally dominant matrix, xdttrsb solves with these factors, dtsvb does both */
+#define ZQR_LAPACK_TRIDIAGONAL(l, T)                                                                                 \
+    void zqr_lapack_ps_r7v_##l##gtts2(const int* itrans, const int* n, const int* nrhs, const T* dl, const T* d,     \
+                                      const T* du, const T* du2, const int* ipiv, T* b, const int* ldb);             \
+    void zqr_lapack_ps_r7v_##l##dttrfb(const int* n, T* dl, T* d, const T* du, int* info);                           \
+    void zqr_lapack_ps_r7v_x##l##dttrsb(const char* trans, const int* n, const int* nrhs, const T* dl, const T* d,   \
+                                        const T* du, T* b, const int* ldb, int* info);                               \
+    void zqr_lapack_ps_r7v_##l##dtsvb(const int* n, const int* nrhs, T* dl, T* d, const T* du, T* b, const int* ldb, \
+                                      int* info);
+#define ZQR_LAPACK_REAL_TRIDIAGONAL(l, T)                                                                            \
+    ZQR_LAPACK_TRIDIAGONAL(l, T)                                                                                     \
+    void zqr_lapack_ps_r7v_##l##gtsv_small(const int* n, const int* nrhs, T* dl, T* d, T* du, T* b, const int* ldb,  \
+                                           int* info);                                                               \
+    void zqr_lapack_ps_r7v_##l##ptts2(const int* n, const int* nrhs, const T* d, const T* e, T* b, const int* ldb);
+ZQR_LAPACK_REAL_TRIDIAGONAL(s, float)
+ZQR_LAPACK_REAL_TRIDIAGONAL(d, double)
+ZQR_LAPACK_TRIDIAGONAL(c, void)
+ZQR_LAPACK_TRIDIAGONAL(z, void)
+#undef ZQR_LAPACK_TRIDIAGONAL
+#undef ZQR_LAPACK_REAL_TRIDIAGONAL
+void zqr_lapack_ps_r7v_cptts2(const int* iuplo, const int* n, const int* nrhs, const float* d, const void* e, void* b,
+                              const int* ldb);
+void zqr_lapack_ps_r7v_zptts2(const int* iuplo, const int* n, const int* nrhs, const double* d, const void* e, void* b,
+                              const int* ldb);
+
 #ifdef __cplusplus
 }
 #endif

@@ -9,12 +9,6 @@
 namespace zqr::lapack {
 namespace {
 
-template <class T, class D> ZQR_INLINE T times(T x, D r)
-{
-    if constexpr (is_complex<T> && !is_complex<D>) return {x.re * r, x.im * r};
-    else return x * r;
-}
-
 // Divides by the diagonal. Many right-hand sides multiply by its reciprocals instead, if there is memory for them and
 // none overflows.
 template <class D> class Diagonal {
@@ -42,9 +36,11 @@ public:
     Diagonal(const Diagonal&) = delete;
 
     ZQR_INLINE D operator[](int i) const { return conjugate ? conj(d[i]) : d[i]; }
-    template <class T> ZQR_INLINE T divide(T x, int i) const
+    template <class T, int columns> ZQR_INLINE Row<T, columns> divide(const Row<T, columns>& x, int i) const
     {
-        return reciprocals ? times(x, reciprocals[i]) : quotient(x, (*this)[i]);
+        if (!reciprocals) return quotient(x, (*this)[i]);
+        if constexpr (is_complex<D>) return reciprocals[i] * x;
+        else return x.scaled(reciprocals[i]);
     }
 };
 
@@ -52,41 +48,29 @@ public:
 template <int columns, class T, class Exchanged>
 ZQR_INLINE void eliminate(int n, const T* m, Exchanged exchanged, T* x, int ldx)
 {
-    T last[columns], result[columns];
-    for (int c = 0; c < columns; c++) last[c] = x[c * ldx];
+    auto last = Row<T, columns>::load(x, ldx);
     for (int i = 0; i < n; i++, x++) {
-        const bool swap = exchanged(i);
-#pragma GCC unroll 4
-        for (int c = 0; c < columns; c++) {
-            const T next = x[1 + c * ldx], upper = swap ? next : last[c], lower = swap ? last[c] : next;
-            result[c] = upper;
-            last[c] = lower - m[i] * upper;
-        }
-#pragma GCC unroll 4
-        for (int c = 0; c < columns; c++) x[c * ldx] = result[c];
+        auto next = Row<T, columns>::load(x + 1, ldx);
+        if (exchanged(i)) std::swap(last, next);
+        last.store(x, ldx);
+        last = next - m[i] * last;
     }
-    for (int c = 0; c < columns; c++) x[c * ldx] = last[c];
+    last.store(x, ldx);
 }
 
 // Its transpose, from the last step back to the first
 template <int columns, class T, class Factor, class Exchanged>
 ZQR_INLINE void eliminate_transposed(int n, Factor m, Exchanged exchanged, T* x, int ldx)
 {
-    T last[columns], result[columns];
     x += n;
-    for (int c = 0; c < columns; c++) last[c] = x[c * ldx];
+    auto last = Row<T, columns>::load(x, ldx);
     for (int i = n - 1; i >= 0; i--, x--) {
-        const bool swap = exchanged(i);
-#pragma GCC unroll 4
-        for (int c = 0; c < columns; c++) {
-            const T t = x[c * ldx - 1] - m(i) * last[c];
-            result[c] = swap ? t : last[c];
-            last[c] = swap ? last[c] : t;
-        }
-#pragma GCC unroll 4
-        for (int c = 0; c < columns; c++) x[c * ldx] = result[c];
+        auto next = Row<T, columns>::load(x - 1, ldx) - m(i) * last;
+        if (exchanged(i)) std::swap(last, next);
+        last.store(x, ldx);
+        last = next;
     }
-    for (int c = 0; c < columns; c++) x[c * ldx] = last[c];
+    last.store(x, ldx);
 }
 
 // x(i) = divide(x(i) - first(i) * the result before - second(i) * the one before that, i) for n rows, upwards with
@@ -94,19 +78,20 @@ ZQR_INLINE void eliminate_transposed(int n, Factor m, Exchanged exchanged, T* x,
 template <int columns, int way, class T, class First, class Second, class Divide>
 ZQR_INLINE void substitute(int n, First first, Second second, Divide divide, T* x, int ldx)
 {
-    T last[columns] = {}, before[columns] = {};
-    for (int done = 0; done < n; done++) {
-        const int i = way > 0 ? done : n - 1 - done;
-#pragma GCC unroll 4
-        for (int c = 0; c < columns; c++) {
-            T t = x[i + c * ldx];
-            if (done > 0) t -= first(i) * last[c];
-            if (done > 1) t -= second(i) * before[c];
-            before[c] = last[c];
-            last[c] = divide(t, i);
-        }
-#pragma GCC unroll 4
-        for (int c = 0; c < columns; c++) x[i + c * ldx] = last[c];
+    using Numbers = Row<T, columns>;
+    int i = way > 0 ? 0 : n - 1;
+    Numbers before = divide(Numbers::load(x + i, ldx), i);
+    before.store(x + i, ldx);
+    if (n == 1) return;
+    i += way;
+    Numbers last = divide(Numbers::load(x + i, ldx) - first(i) * before, i);
+    last.store(x + i, ldx);
+    for (int rows = n - 2; rows > 0; rows--) {
+        i += way;
+        const Numbers next = divide(Numbers::load(x + i, ldx) - first(i) * last - second(i) * before, i);
+        next.store(x + i, ldx);
+        before = last;
+        last = next;
     }
 }
 
@@ -121,7 +106,7 @@ void gtts2(const int* itrans, const int* n, const int* nrhs, const T* dl, const 
     by_columns(*nrhs, b, *ldb, [&, n = *n, ldb = *ldb]<int columns>(T* x) {
         if (*itrans == 0) {
             eliminate<columns>(n - 1, dl, exchanged, x, ldb);
-            const auto divide = [&](T t, int i) {
+            const auto divide = [&](const auto& t, int i) {
                 // A complex column by itself takes true quotients in this row.
                 const bool alone = is_complex<T> && columns == 1 && i == n - 2;
                 return alone ? quotient(t, d[i]) : diagonal.divide(t, i);
@@ -130,7 +115,7 @@ void gtts2(const int* itrans, const int* n, const int* nrhs, const T* dl, const 
         } else {
             const auto factor = [=](T t) { return conjugate ? conj(t) : t; };
             substitute<columns, 1>(n, [=](int i) { return factor(du[i - 1]); }, [=](int i) { return factor(du2[i - 2]); },
-                                   [&](T t, int i) { return diagonal.divide(t, i); }, x, ldb);
+                                   [&](const auto& t, int i) { return diagonal.divide(t, i); }, x, ldb);
             eliminate_transposed<columns>(n - 1, [=](int i) { return factor(dl[i]); }, exchanged, x, ldb);
         }
     });
@@ -147,10 +132,13 @@ void ptts2(bool conjugate_forward, const int* n, const int* nrhs, const Real<T>*
     const Diagonal<Real<T>> diagonal(*n, d, *nrhs);
     const auto factor = [=](int i, bool forward) { return forward == conjugate_forward ? conj(e[i]) : e[i]; };
     by_columns(*nrhs, b, *ldb, [&, n = *n, ldb = *ldb]<int columns>(T* x) {
-        recur<columns, 1>(1, n - 1, x, ldb, [&](int i, T t, T last) { return t - last * factor(i - 1, true); });
-        for (int c = 0; c < columns; c++) x[n - 1 + c * ldb] = diagonal.divide(x[n - 1 + c * ldb], n - 1);
-        recur<columns, -1>(n - 2, n - 1, x, ldb, [&](int i, T t, T last) {
-            return diagonal.divide(t, i) - last * factor(i, false);
+        using Numbers = Row<T, columns>;
+        recur<columns, 1>(1, n - 1, x, ldb, [&](int i, const Numbers& t, const Numbers& last) {
+            return t - factor(i - 1, true) * last;
+        });
+        diagonal.divide(Numbers::load(x + n - 1, ldb), n - 1).store(x + n - 1, ldb);
+        recur<columns, -1>(n - 2, n - 1, x, ldb, [&](int i, const Numbers& t, const Numbers& last) {
+            return diagonal.divide(t, i) - factor(i, false) * last;
         });
     });
 }
@@ -209,7 +197,7 @@ ZQR_INLINE int solve_general(int n, int nrhs, R* dl, R* d, R* du, R* b, int ldb)
     if (d[n - 1] == 0) return n;
     by_columns(nrhs, b, ldb, [&]<int columns>(R* x) {
         substitute<columns, -1>(n, [=](int i) { return du[i]; }, [=](int i) { return dl[i]; },
-                                [=](R t, int i) { return t / d[i]; }, x, ldb);
+                                [=](const auto& t, int i) { return quotient(t, d[i]); }, x, ldb);
     });
     return 0;
 }

@@ -47,10 +47,15 @@ template <bool with_b, class T> ZQR_INLINE int factor(int n, T* dl, T* d, const 
 // U and M
 template <int columns, class T> ZQR_INLINE void substitute(int n, const T* dl, const T* d, const T* du, T* x, int ldx)
 {
-    for (int c = 0; c < columns; c++) x[n - 1 + c * ldx] = x[n - 1 + c * ldx] * d[n - 1];
-    recur<columns, -1>(n - 2, n - 1, x, ldx, [=](int i, T t, T last) { return (t - du[i] * last) * d[i]; });
+    using Numbers = Row<T, columns>;
+    (d[n - 1] * Numbers::load(x + n - 1, ldx)).store(x + n - 1, ldx);
+    recur<columns, -1>(n - 2, n - 1, x, ldx, [=](int i, const Numbers& t, const Numbers& last) {
+        return d[i] * (t - du[i] * last);
+    });
     const int middle = n / 2;
-    recur<columns, 1>(middle + 1, n - 1 - middle, x, ldx, [=](int i, T t, T last) { return t - dl[i - 1] * last; });
+    recur<columns, 1>(middle + 1, n - 1 - middle, x, ldx, [=](int i, const Numbers& t, const Numbers& last) {
+        return t - dl[i - 1] * last;
+    });
 }
 
 template <class T> void dttrfb(const int* n, T* dl, T* d, const T* du, int* info)
@@ -67,18 +72,22 @@ void dttrsb(const char* trans, const int* n, const int* nrhs, const T* dl, const
     const int middle = *n / 2;
     if (is(trans, 'N'))
         by_columns(*nrhs, b, *ldb, [=, n = *n, ldb = *ldb]<int columns>(T* x) {
-            recur<columns, 1>(1, middle, x, ldb, [=](int i, T t, T last) { return t - dl[i - 1] * last; });
+            using Numbers = Row<T, columns>;
+            recur<columns, 1>(1, middle, x, ldb, [=](int i, const Numbers& t, const Numbers& last) {
+                return t - dl[i - 1] * last;
+            });
             substitute<columns>(n, dl, d, du, x, ldb);
         });
     else if (is(trans, 'T') || is(trans, 'C'))
         by_columns(*nrhs, b, *ldb, [=, n = *n, ldb = *ldb]<int columns>(T* x) {
+            using Numbers = Row<T, columns>;
             const bool conjugate = is_complex<T> && is(trans, 'C');
             const auto factor = [=](T t) { return conjugate ? conj(t) : t; };
-            const auto eliminate = [=](int i, T t, T last) { return t - factor(dl[i]) * last; };
+            const auto eliminate = [=](int i, const Numbers& t, const Numbers& last) { return t - factor(dl[i]) * last; };
             recur<columns, -1>(n - 2, n - 1 - middle, x, ldb, eliminate);
-            for (int c = 0; c < columns; c++) x[c * ldb] = x[c * ldb] * factor(d[0]);
-            recur<columns, 1>(1, n - 1, x, ldb, [=](int i, T t, T last) {
-                return (t - factor(du[i - 1]) * last) * factor(d[i]);
+            (factor(d[0]) * Numbers::load(x, ldb)).store(x, ldb);
+            recur<columns, 1>(1, n - 1, x, ldb, [=](int i, const Numbers& t, const Numbers& last) {
+                return factor(d[i]) * (t - factor(du[i - 1]) * last);
             });
             recur<columns, -1>(middle - 1, middle, x, ldb, eliminate);
         });
