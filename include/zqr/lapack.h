@@ -105,6 +105,21 @@ void zqr_lapack_ps_r7v_cptts2(const int* iuplo, const int* n, const int* nrhs, c
 void zqr_lapack_ps_r7v_zptts2(const int* iuplo, const int* n, const int* nrhs, const double* d, const void* e, void* b,
                               const int* ldb);
 
+/* The divide-and-conquer singular value decomposition. lasd4 finds root i, from 1, of the secular equation
+   1 / rho + sum z(j)^2 / (d(j)^2 - sigma^2) = 0, with delta = d - sigma and work = d + sigma; info 1 is no convergence.
+   lasd3 merges the decompositions u2 and vt2 of an upper part of nl rows and a lower one of nr rows: k singular values d
+   and their vectors u and vt, from the poles dsigma and the vector z. */
+#define ZQR_LAPACK_SVD(l, T)                                                                                         \
+    void zqr_lapack_ps_r7v_##l##lasd4(const int* n, const int* i, const T* d, const T* z, T* delta, const T* rho,    \
+                                      T* sigma, T* work, int* info);                                                 \
+    void zqr_lapack_ps_r7v_##l##lasd3(const int* nl, const int* nr, const int* sqre, const int* k, T* d, T* q,       \
+                                      const int* ldq, T* dsigma, T* u, const int* ldu, T* u2, const int* ldu2,       \
+                                      T* vt, const int* ldvt, T* vt2, const int* ldvt2, const int* idxc,             \
+                                      const int* ctot, T* z, int* info);
+ZQR_LAPACK_SVD(s, float)
+ZQR_LAPACK_SVD(d, double)
+#undef ZQR_LAPACK_SVD
+
 #ifdef __cplusplus
 }
 #endif

@@ -160,7 +160,7 @@ TYPED_TEST(SmallLu, EmptyMatricesOnlyReport)
 TYPED_TEST(SmallLu, SolvesInThreeForms)
 {
     using T = TypeParam;
-    using lapack::fast_quotient;
+    using lapack::fast_quotient, lapack::magnitude;
     constexpr int nrhs = 3;
     constexpr int lanes = 16 / sizeof(T);
     for (const char trans : {'N', 't', 'C'})
@@ -207,10 +207,13 @@ TYPED_TEST(SmallLu, SolvesInThreeForms)
                     for (int i = n - 1; i >= 0; i--) swap_row(i);
                 }
                 for (int i = 0; i < n; i++) {
-                    Wide sum = 0;
-                    for (int k = 0; k < n; k++)
-                        sum += wide(trans == 'N' ? a(i, k) : op(a(k, i))) * wide(x(k, j));
-                    EXPECT_TRUE(near(b(i, j), sum, 40 * n)) << i << ' ' << j;
+                    Wide rest = wide(b(i, j));
+                    long double size = 1;
+                    for (int k = 0; k < n; k++) {
+                        rest -= wide(trans == 'N' ? a(i, k) : op(a(k, i))) * wide(x(k, j));
+                        size += magnitude(wide(x(k, j)));  // large if the random matrix is nearly singular
+                    }
+                    EXPECT_LE(magnitude(rest), 30 * size * std::numeric_limits<Real<T>>::epsilon()) << i << ' ' << j;
                 }
             }
             x.expect_bits(plain);
