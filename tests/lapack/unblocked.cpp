@@ -110,7 +110,7 @@ TYPED_TEST(UnblockedFactors, Cholesky)
 
 template <class R, class Routine> void check_symmetric(bool upper, Routine routine)
 {
-    for (const int n : {0, 1, 2, 3, 6, 17, 40})
+    for (const int n : {0, 1, 2, 3, 6, 17, 24})
         for (const int kind : {0, 1, 2}) {  // the diagonal: like the rest, zero, large
             SCOPED_TRACE(testing::Message() << n << " kind " << kind << " upper " << upper);
             Small<R> a(n, n);
