@@ -11,9 +11,9 @@ template <> struct Bytes<4> { typedef unsigned type __attribute__((may_alias, al
 template <> struct Bytes<8> { typedef AnyDouble type; };
 template <> struct Bytes<16> { typedef float type __attribute__((vector_size(16), may_alias, aligned(1))); };
 
-template <int bytes, class E = typename Bytes<bytes>::type> ZQR_INLINE void swap_bytes(E* x, E* y)
+template <int bytes> ZQR_INLINE void swap_bytes(typename Bytes<bytes>::type* x, typename Bytes<bytes>::type* y)
 {
-    const E a = *x;
+    const typename Bytes<bytes>::type a = *x;
     *x = *y;
     *y = a;
 }
