@@ -6,16 +6,6 @@
 namespace zqr::lapack {
 namespace {
 
-// x += t y for n rows
-template <int N, class T> ZQR_INLINE void add(int n, T* x, const T* y, T t)
-{
-    if constexpr (N > 0) {
-#pragma GCC unroll 8
-        for (int i = 0; i < n; i++) x[i] += t * y[i];
-    } else
-        sweep<T>(n, 0, [&, factor = all(t)](auto at) { at.store(x, at.load(x) + at.load(y) * factor); });
-}
-
 // Returns the number of the first zero on the diagonal of U, which leaves the matrix as it is, or 0. N is the order
 // where it is a constant, else 0.
 template <bool pivoting, int N, class T> ZQR_INLINE int invert(int n, T* a, int lda, const int* ipiv, T* work)
@@ -32,7 +22,7 @@ template <bool pivoting, int N, class T> ZQR_INLINE int invert(int n, T* a, int 
         const T h = -x[j];
 #pragma GCC unroll 8
         for (int k = 0; k < j; k++) {
-            add<N>(k, x, a + k * lda, x[k]);
+            add_multiple<N, 1>(k, x, x[k], a + k * lda);
             x[k] = x[k] * a[k + k * lda];
         }
 #pragma GCC unroll 8
@@ -42,7 +32,7 @@ template <bool pivoting, int N, class T> ZQR_INLINE int invert(int n, T* a, int 
     // Times the inverse of L, whose columns make room one by one. Small orders leave the work array alone, and without
     // interchanges their first product is not added to a zero: it may be a negative one.
     T local[6];
-    T* const l = n <= 6 ? local - 1 : work;
+    T* const l = n <= 6 ? local : work;
     const T zero = !pivoting && n <= 6 ? -T(0) : T(0);
 #pragma GCC unroll 8
     for (int j = n - 2; j >= 0; j--) {
@@ -50,7 +40,7 @@ template <bool pivoting, int N, class T> ZQR_INLINE int invert(int n, T* a, int 
 #pragma GCC unroll 8
         for (int i = j + 1; i < n; i++) l[i] = x[i], x[i] = zero;
 #pragma GCC unroll 8
-        for (int k = j + 1; k < n; k++) add<N>(n, x, a + k * lda, -l[k]);
+        for (int k = j + 1; k < n; k++) add_multiple<N, 1>(n, x, -l[k], a + k * lda);
     }
 
 #pragma GCC unroll 8

@@ -44,18 +44,6 @@ template <bool pivoting, int N, class T> ZQR_INLINE void divide(int j, int m, T*
     }
 }
 
-// x -= l u, from row i on
-template <int N, class T> ZQR_INLINE void subtract(int i, int m, T* x, const T* l, T u)
-{
-    if constexpr (N > 0) {
-#pragma GCC unroll 8
-        for (; i < m; i++) x[i] -= l[i] * u;
-    } else
-        sweep<T>(m - i, 0, [x = x + i, l = l + i, factor = all(u)](auto at) {
-            at.store(x, at.load(x) - at.load(l) * factor);
-        });
-}
-
 // Returns the number of the first step with a zero pivot, or 0. Such a step subtracts its column undivided.
 template <bool pivoting, int N, class T> ZQR_INLINE int eliminate(int m, int n, T* a, int lda, int* ipiv)
 {
@@ -80,7 +68,7 @@ template <bool pivoting, int N, class T> ZQR_INLINE int eliminate(int m, int n, 
                         x[i] = {x[i].re - l[i].re * u.re + l[i].im * u.im, x[i].im - l[i].re * u.im - l[i].im * u.re};
                     continue;
                 }
-            subtract<N>(j + 1, m, x, l, u);
+            add_multiple<N, -1>(m - j - 1, x + j + 1, u, l + j + 1);
         }
     }
     return first_zero;

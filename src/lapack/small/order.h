@@ -2,7 +2,7 @@
 // in registers: up to three times faster, as long as its elements are real.
 #pragma once
 
-#include "common/zqr.h"
+#include "common/simd.h"
 
 namespace zqr::lapack {
 
@@ -35,6 +35,17 @@ template <int N, class T, class Work> ZQR_INLINE int in_registers(T* a, int lda,
 #pragma GCC unroll 8
         for (int i = 0; i < N; i++) a[i + j * lda] = local[i + j * N];
     return result;
+}
+
+// x += t y, or with sign -1 x -= t y, for n rows. N is the order where it is a constant, else 0.
+template <int N, int sign, class T> ZQR_INLINE void add_multiple(int n, T* x, T t, const T* y)
+{
+    const auto add = [](auto a, auto b) { return sign > 0 ? a + b : a - b; };
+    if constexpr (N > 0) {
+#pragma GCC unroll 8
+        for (int i = 0; i < n; i++) x[i] = add(x[i], y[i] * t);
+    } else
+        sweep<T>(n, 0, [&, factor = all(t)](auto at) { at.store(x, add(at.load(x), at.load(y) * factor)); });
 }
 
 } // namespace zqr::lapack

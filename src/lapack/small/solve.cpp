@@ -7,16 +7,6 @@
 namespace zqr::lapack {
 namespace {
 
-// x -= l u for n rows
-template <int N, class T> ZQR_INLINE void subtract(int n, T* x, const T* l, T u)
-{
-    if constexpr (N > 0)
-#pragma GCC unroll 8
-        for (int i = 0; i < n; i++) x[i] -= l[i] * u;
-    else
-        sweep<T>(n, 0, [&, factor = all(u)](auto at) { at.store(x, at.load(x) - at.load(l) * factor); });
-}
-
 // t less the n products of a and x: one after the other in orders below 8, else in as many lanes as a register has.
 template <int N, class T> ZQR_INLINE T less_products(int order, T t, int n, const T* a, const T* x, bool conjugate)
 {
@@ -36,18 +26,18 @@ template <int N, class T> ZQR_INLINE void substitute(char trans, int n, const T*
 {
     if (trans == 'N') {
 #pragma GCC unroll 8
-        for (int k = 0; k < n - 1; k++) subtract<N>(n - k - 1, x + k + 1, a + k * lda + k + 1, x[k]);
+        for (int k = 0; k < n - 1; k++) add_multiple<N, -1>(n - k - 1, x + k + 1, x[k], a + k * lda + k + 1);
 #pragma GCC unroll 8
         for (int k = n - 1; k >= 0; k--) {
             x[k] = fast_quotient(x[k], a[k + k * lda]);
-            subtract<N>(k, x, a + k * lda, x[k]);
+            add_multiple<N, -1>(k, x, x[k], a + k * lda);
         }
     } else {
         const bool conjugate = is_complex<T> && trans == 'C';
 #pragma GCC unroll 8
         for (int i = 0; i < n; i++) {
-            const T pivot = a[i + i * lda];
-            x[i] = fast_quotient(less_products<N>(n, x[i], i, a + i * lda, x, conjugate), conjugate ? conj(pivot) : pivot);
+            const T *const column = a + i * lda, pivot = conjugate ? conj(column[i]) : column[i];
+            x[i] = fast_quotient(less_products<N>(n, x[i], i, column, x, conjugate), pivot);
         }
 #pragma GCC unroll 8
         for (int i = n - 1; i >= 0; i--)
