@@ -8,7 +8,8 @@ namespace {
 // Larger triangles are halved.
 template <class T> constexpr int most = is_complex<T> ? 32 : 64;
 
-// A result adds up its terms from the diagonal on, which comes last itself with A on the left. alpha multiplies the sum.
+// A result adds up its terms from the diagonal on, which itself comes last with A on the left. Then the sum is
+// multiplied by alpha.
 template <class T, bool left> struct Product {
     const int order;
     const bool forward, unit;

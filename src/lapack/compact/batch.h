@@ -1,0 +1,82 @@
+// What factorizations of compact batches share. No pivot is tested: a singular matrix ends as infinities and NaNs of
+// its own lane.
+#pragma once
+
+#include "blas/compact/lanes.h"
+#include <algorithm>
+#include <cstdint>
+#include <emmintrin.h>
+
+extern "C" {
+float zqr_serv_int2f_ceil(const int* n);
+double zqr_serv_int2d_ceil(const int* n);
+}
+
+namespace zqr::compact {
+
+// Calls factor(a, group, lane) for each register of matrices; their format code tells how many stand together. The last
+// group is full, whatever it holds.
+template <class T, class Factor>
+void factor_batch(int layout, int m, int n, Real<T>* a, int lda, int format, int count, Factor factor)
+{
+    const int lanes = lanes_of<T>(format - 181u, 0);
+    if (!lanes || m < 1 || n < 1 || count < 1) return;
+    const bool by_rows = layout != 102;
+    const Batch<T> batch{a, lanes, lda, by_rows ? m : n, by_rows};
+    for_registers<T>((count - 1) / lanes + 1, lanes, [&](int group, int lane) {
+        factor(batch.template get<Register<T>>(group, lane), group, lane);
+    });
+}
+
+// Tells the size of a workspace of n elements of each matrix of a group, in a form that fits into a number.
+template <class T> void report_size(int n, int format, Real<T>* work)
+{
+    constexpr int most = 0x7fffff80;  // converts to float and back
+    const int lanes = lanes_of<T>(format - 181u, -1);
+    const int size = std::clamp<int64_t>(int64_t(n) * lanes * (is_complex<T> ? 2 : 1), -most, most);
+    if constexpr (sizeof *work == 4) *work = zqr_serv_int2f_ceil(&size);
+    else *work = zqr_serv_int2d_ceil(&size);
+}
+
+// ---- Arithmetic of lanes
+
+template <class V> using Mask = decltype(V{} < V{});
+
+template <class V> ZQR_INLINE V magnitude(V a) { return (V)((Mask<V>)a & ~(Mask<V>)-V{}); }
+template <class V> ZQR_INLINE V larger(V a, V b) { return a > b ? a : b; }
+template <class V> ZQR_INLINE V smaller(V a, V b) { return a < b ? a : b; }
+
+template <class V> ZQR_INLINE V real(V a) { return a; }
+template <class V> ZQR_INLINE V real(Cx<V> a) { return a.re; }
+template <class V> ZQR_INLINE V with_real(V, V re) { return re; }
+template <class V> ZQR_INLINE Cx<V> with_real(Cx<V> a, V re) { return {re, a.im}; }
+template <class V> ZQR_INLINE V square(V a) { return a * a; }
+template <class V> ZQR_INLINE V square(Cx<V> a) { return a.re * a.re + a.im * a.im; }
+
+// In single precision an estimate and one step of Newton's; numbers too small for an estimate count as zeros.
+ZQR_INLINE Register<float> root(Register<float> a)
+{
+    using V = Register<float>;
+    const V r = magnitude(a) >= 0x1p-126f ? (V)_mm_rsqrt_ps((__m128)a) : V{};
+    const V t = a * r;
+    return t * (r * t - 3) * -0.5f;
+}
+ZQR_INLINE Register<double> root(Register<double> a) { return (Register<double>)_mm_sqrt_pd((__m128d)a); }
+
+// 1 / a; the larger part of a divides the smaller one first.
+template <class V, class Divide> ZQR_INLINE Cx<V> scaled_reciprocal(Cx<V> a, Divide divide)
+{
+    const auto re_leads = magnitude(a.re) >= magnitude(a.im);
+    const V large = re_leads ? a.re : a.im, small = re_leads ? a.im : a.re, t = divide(small, large);
+    const V d = large + small * t, one = divide(V{} + 1, d), other = divide(t, d);
+    return {re_leads ? one : other, -(re_leads ? other : one)};
+}
+
+// What a factorization multiplies by instead of dividing by a.
+template <class V> ZQR_INLINE V inverse(V a) { return reciprocal(a); }
+template <class V> ZQR_INLINE Cx<V> inverse(Cx<V> a)
+{
+    return scaled_reciprocal(a, [](V x, V y) { return x / y; });
+}
+
+} // namespace zqr::compact
