@@ -34,12 +34,12 @@ ZQR_INLINE Range beside(bool upper, int j, int n, int k)
     return upper ? Range{std::max(j - k, 0), j} : Range{j + 1, std::min(j + k + 1, n)};
 }
 
-// Calls step(width, j) for blocks of n columns, from the first or from the last on. Those that fill no block go singly,
-// before or after the others.
+// Calls step(width, j) for blocks of n columns, from the first or from the last on. Those that fill no group of blocks go
+// singly, before or after the others.
 enum class Odd { first, last };
-template <int width, class Step> ZQR_INLINE void walk(int n, bool forward, Odd odd, Step step)
+template <int width, int group = width, class Step> ZQR_INLINE void walk(int n, bool forward, Odd odd, Step step)
 {
-    const int singles = n % width, from = odd == Odd::first ? 0 : n - singles;
+    const int singles = n % group, from = odd == Odd::first ? 0 : n - singles;
     for (int done = 0; done < n;) {
         const auto take = [&](auto size) {
             step(size, forward ? done : n - done - size);

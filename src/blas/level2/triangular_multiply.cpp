@@ -72,7 +72,7 @@ template <Product how, bool upper, bool contiguous, class T, class Column>
 void multiply(int n, bool unit, Column column, T* x, int step)
 {
     const int inc = contiguous ? 1 : step;
-    walk<how.width>(n, upper, how.odd, [&](auto width, int j) {
+    walk<how.width, 4>(n, upper, how.odd, [&](auto width, int j) {
         const int from = upper ? 0 : j + width, to = upper ? j : n;
         multiply_block<how.rows, how.triangle, upper, width>(j, from, to, unit, column, x, inc);
     });
