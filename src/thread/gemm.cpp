@@ -1,6 +1,4 @@
 #include "thread/route.h"
 
-#define GEMM(l)                                       \
-    ZQR_ROUTE(zqr_blas_##l##gemm, zqr_blas_r7v_x##l##gemm) \
-    ZQR_ROUTE(zqr_blas_x##l##gemm, zqr_blas_r7v_x##l##gemm)
+#define GEMM(l) ZQR_BLAS_ROUTE(l##gemm) ZQR_BLAS_X_ROUTE(l##gemm)
 GEMM(s) GEMM(d) GEMM(c) GEMM(z)

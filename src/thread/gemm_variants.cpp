@@ -3,12 +3,9 @@
 #include "thread/route.h"
 #include "zqr/blas.h"
 
-#define PRODUCT(name)                                \
-    ZQR_ROUTE(zqr_blas_##name, zqr_blas_r7v_x##name) \
-    ZQR_ROUTE(zqr_blas_x##name, zqr_blas_r7v_x##name)
+#define PRODUCT(name) ZQR_BLAS_ROUTE(name) ZQR_BLAS_X_ROUTE(name)
 PRODUCT(cgemm3m) PRODUCT(zgemm3m) PRODUCT(scgemm) PRODUCT(dzgemm)
-ZQR_ROUTE(zqr_blas_gemm_s16s16s32, zqr_blas_r7v_xgemm_s16s16s32)
-ZQR_ROUTE(zqr_blas_gemm_s8u8s32, zqr_blas_r7v_xgemm_s8u8s32)
+ZQR_BLAS_ROUTE(gemm_s16s16s32) ZQR_BLAS_ROUTE(gemm_s8u8s32)
 
 namespace {
 

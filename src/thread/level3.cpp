@@ -1,9 +1,9 @@
 // Products on triangles and with symmetric matrices
 #include "thread/route.h"
 
-#define PRODUCT(name) ZQR_ROUTE(zqr_blas_##name, zqr_blas_r7v_x##name)
-#define PRODUCTS(l)                                             \
-    PRODUCT(l##syrk) PRODUCT(l##syr2k) PRODUCT(l##symm) PRODUCT(l##gemmt) \
-    ZQR_ROUTE(zqr_blas_x##l##syrk, zqr_blas_r7v_x##l##syrk)
+#define PRODUCTS(l)                                                                                   \
+    ZQR_BLAS_ROUTE(l##syrk) ZQR_BLAS_ROUTE(l##syr2k) ZQR_BLAS_ROUTE(l##symm) ZQR_BLAS_ROUTE(l##gemmt) \
+    ZQR_BLAS_X_ROUTE(l##syrk)
 PRODUCTS(s) PRODUCTS(d) PRODUCTS(c) PRODUCTS(z)
-PRODUCT(cherk) PRODUCT(zherk) PRODUCT(cher2k) PRODUCT(zher2k) PRODUCT(chemm) PRODUCT(zhemm)
+ZQR_BLAS_ROUTE(cherk) ZQR_BLAS_ROUTE(zherk) ZQR_BLAS_ROUTE(cher2k) ZQR_BLAS_ROUTE(zher2k)
+ZQR_BLAS_ROUTE(chemm) ZQR_BLAS_ROUTE(zhemm)

@@ -1,4 +1,4 @@
 #include "thread/route.h"
 
-#define TRMM(l) ZQR_ROUTE(zqr_blas_##l##trmm, zqr_blas_r7v_x##l##trmm)
+#define TRMM(l) ZQR_BLAS_ROUTE(l##trmm)
 TRMM(s) TRMM(d) TRMM(c) TRMM(z) TRMM(sp) TRMM(dp)

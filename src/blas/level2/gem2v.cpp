@@ -1,5 +1,6 @@
 // Two products from one pass over A: y1 := alpha A x1 + beta y1 and y2 := alpha A^H x2 + beta y2.
 #include "blas/level2/sweep.h"
+#include <zqr/blas.h>
 
 namespace zqr {
 namespace {
@@ -50,13 +51,6 @@ void gem2v(const int* m, const int* n, const T* alpha, const T* a, const int* ld
 {
     Products<T> p = {*m, *n, *alpha, {a, *lda}, x1, x2, *incx1, *incx2, *beta, y1, y2, *incy1, *incy2};
     if (p.begin()) p.add();
-}
-
-extern "C" {
-void zqr_blas_r7v_xcaxpy(const int*, const Cx<float>*, const Cx<float>*, const int*, Cx<float>*, const int*);
-void zqr_blas_r7v_xzaxpy(const int*, const Cx<double>*, const Cx<double>*, const int*, Cx<double>*, const int*);
-void zqr_blas_r7v_xcdotc(Cx<float>*, const int*, const Cx<float>*, const int*, const Cx<float>*, const int*);
-void zqr_blas_r7v_xzdotc(Cx<double>*, const int*, const Cx<double>*, const int*, const Cx<double>*, const int*);
 }
 
 // Column by column, for some numbers of columns.

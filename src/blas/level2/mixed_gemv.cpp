@@ -1,14 +1,8 @@
 // y := alpha op(A) x + beta y with real A and everything else complex: two real products, or for small matrices and
 // without work memory one pass over A.
 #include "blas/level2/sweep.h"
-#include "services/core.h"
-
-extern "C" {
-void zqr_blas_r7v_xsgemv(const char*, const int*, const int*, const float*, const float*, const int*, const float*,
-    const int*, const float*, float*, const int*);
-void zqr_blas_r7v_xdgemv(const char*, const int*, const int*, const double*, const double*, const int*, const double*,
-    const int*, const double*, double*, const int*);
-}
+#include "blas/level3/l3.h"
+#include <zqr/blas.h>
 
 namespace zqr {
 namespace {
@@ -110,26 +104,24 @@ void multiply_parts(const char* trans, const int* m, const int* n, const Cx<T>* 
     scale(leny, *beta, start(y, leny, *incy), *incy);
     if (*alpha == 0) return;
 
-    const char* const name = sizeof(T) == 8 ? "DZGEMV" : "SCGEMV";
-    const auto parts = [&](int length) {
-        T* const p = (T*)zqr_serv_allocate(length * sizeof(Cx<T>), 128);
-        return zqr_serv_check_ptr_and_warn(p, name) ? nullptr : p;
-    };
     // With increment 0 the parts of y would lose all but the last sum.
-    T* const xs = *m >= 4 && *n >= 4 && *incy != 0 ? parts(lenx) : nullptr;
-    T* const ys = xs ? parts(leny) : nullptr;
-    if (ys) {
-        const int unit = 1;
-        const T one = 1;
-        split_parts(&leny, y, incy, ys, ys + leny);
-        copyx(&lenx, x, incx, xs, xs + lenx, alpha);
-        real_product(trans, m, n, &one, a, lda, xs, &unit, &one, ys, &unit);
-        real_product(trans, m, n, &one, a, lda, xs + lenx, &unit, &one, ys + leny, &unit);
-        join_parts(&leny, y, incy, ys, ys + leny);
+    if (*m >= 4 && *n >= 4 && *incy != 0) {
+        const char* const name = sizeof(T) == 8 ? "DZGEMV" : "SCGEMV";
+        if (const Work<T> xs(2 * lenx, name); xs) {
+            if (const Work<T> ys(2 * leny, name); ys) {
+                const int unit = 1;
+                const T one = 1;
+                T *const x_re = xs, *const x_im = xs + lenx, *const y_re = ys, *const y_im = ys + leny;
+                split_parts(&leny, y, incy, y_re, y_im);
+                copyx(&lenx, x, incx, x_re, x_im, alpha);
+                real_product(trans, m, n, &one, a, lda, x_re, &unit, &one, y_re, &unit);
+                real_product(trans, m, n, &one, a, lda, x_im, &unit, &one, y_im, &unit);
+                join_parts(&leny, y, incy, y_re, y_im);
+                return;
+            }
+        }
     }
-    if (xs) zqr_serv_deallocate(xs);
-    if (ys) zqr_serv_deallocate(ys);
-    else multiply(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
+    multiply(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
 }
 } // namespace
 

@@ -34,8 +34,8 @@ ZQR_INLINE Range beside(bool upper, int j, int n, int k)
     return upper ? Range{std::max(j - k, 0), j} : Range{j + 1, std::min(j + k + 1, n)};
 }
 
-// Calls step(width, j) for blocks of n columns, from the first or from the last on. Those that fill no group of blocks go
-// singly, before or after the others.
+// Calls step(width, j) for blocks of n columns, from the first or from the last on. Columns that fill no group go singly,
+// before or after the others.
 enum class Odd { first, last };
 template <int width, int group = width, class Step> ZQR_INLINE void walk(int n, bool forward, Odd odd, Step step)
 {
