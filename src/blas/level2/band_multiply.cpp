@@ -1,5 +1,5 @@
 // x := op(A) x for a triangular band matrix with k diagonals beside the main one.
-#include "blas/level2/band_level1.h"
+#include "blas/level2/triangular_band.h"
 
 namespace zqr {
 namespace {
@@ -75,15 +75,8 @@ void multiply_transposed(int n, int k, const Options& how, Full<const T> column,
     }
 }
 
-template <class T>
-void tbmv(const char* uplo, const char* trans, const char* diag, const int* order, const int* diagonals, const T* a,
-    const int* lda, T* x, const int* incx)
+template <class T> void tbmv(const Options& how, int n, int k, Full<const T> column, T* x, int inc)
 {
-    const int n = *order, k = *diagonals, inc = *incx;
-    if (n < 1) return;
-    const Options how(uplo, trans, diag);
-    const Full<const T> column = band(a, *lda, k, how.upper);
-    x = start(x, n, inc);
     choose(how.upper, inc == 1, [&](auto upper, auto contiguous) {
         if (how.plain) multiply<upper, contiguous>(n, k, how.unit, column, x, inc);
         else multiply_transposed<upper, contiguous>(n, k, how, column, x, inc);
@@ -97,14 +90,10 @@ template <class T> bool by_vectors(const Options& how, int n, int k)
     return n >= (!how.plain ? 300 : how.upper ? 500 : 100) && (n < 1401 || k < 501);
 }
 
-template <class T>
-void complex_tbmv(const char* uplo, const char* trans, const char* diag, const int* order, const int* diagonals,
-    const T* a, const int* lda, T* x, const int* incx)
+template <class T> void complex_tbmv(const Options& how, int n, int k, Full<const T> column, T* x, int inc)
 {
-    const int n = *order, k = *diagonals, inc = *incx;
-    const Options how(uplo, trans, diag);
-    if (!by_vectors<T>(how, n, k)) return tbmv(uplo, trans, diag, order, diagonals, a, lda, x, incx);
-    by_columns(how.upper, how.upper == how.plain, n, k, band(a, *lda, k, how.upper), start(x, n, inc), inc,
+    if (!by_vectors<T>(how, n, k)) return tbmv(how, n, k, column, x, inc);
+    by_columns(how.upper, how.upper == how.plain, n, k, column, x, inc,
         [&](T* xj, const T* diagonal, int length, const T* beside, T* run) {
             const auto times_diagonal = [&](Pack<T> t) {
                 return how.unit ? t : conj(load1(diagonal), how.conjugate) * t;
@@ -121,10 +110,10 @@ void complex_tbmv(const char* uplo, const char* trans, const char* diag, const i
 
 } // namespace
 
-#define REAL(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbmv, tbmv<T>)
-#define COMPLEX(l, T)                                   \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbmv_f, tbmv<T>)    \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbmv, complex_tbmv<T>)
+#define REAL(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbmv, on_band<T, tbmv>)
+#define COMPLEX(l, T)                                         \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbmv_f, on_band<T, tbmv>) \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbmv, on_band<T, complex_tbmv>)
 ZQR_SD(REAL)
 ZQR_CZ(COMPLEX)
 

@@ -1,5 +1,5 @@
 // x := inv(op(A)) x for a triangular band matrix with k diagonals beside the main one.
-#include "blas/level2/band_level1.h"
+#include "blas/level2/triangular_band.h"
 
 namespace zqr {
 namespace {
@@ -61,29 +61,17 @@ void solve_transposed(int n, int k, const Options& how, Full<const T> column, T*
     }
 }
 
-template <class T>
-void tbsv(const char* uplo, const char* trans, const char* diag, const int* order, const int* diagonals, const T* a,
-    const int* lda, T* x, const int* incx)
+template <class T> void tbsv(const Options& how, int n, int k, Full<const T> column, T* x, int inc)
 {
-    const int n = *order, k = *diagonals, inc = *incx;
-    if (n < 1) return;
-    const Options how(uplo, trans, diag);
-    const Full<const T> column = band(a, *lda, k, how.upper);
-    x = start(x, n, inc);
     choose(how.upper, inc == 1, [&](auto upper, auto contiguous) {
         if (how.plain) solve<upper, contiguous>(n, k, how.unit, column, x, inc);
         else solve_transposed<upper, contiguous>(n, k, how, column, x, inc);
     });
 }
 
-template <class T>
-void tbsv_by_vectors(const char* uplo, const char* trans, const char* diag, const int* order, const int* diagonals,
-    const T* a, const int* lda, T* x, const int* incx)
+template <class T> void tbsv_by_vectors(const Options& how, int n, int k, Full<const T> column, T* x, int inc)
 {
-    const int n = *order, k = *diagonals, inc = *incx;
-    if (n < 1) return;
-    const Options how(uplo, trans, diag);
-    by_columns(how.upper, how.upper != how.plain, n, k, band(a, *lda, k, how.upper), start(x, n, inc), inc,
+    by_columns(how.upper, how.upper != how.plain, n, k, column, x, inc,
         [&](T* xj, const T* diagonal, int length, const T* beside, T* run) {
             Pack<T> t = load1(xj);
             if (!how.plain) t -= dot_product(length, how.conjugate, beside, run, inc);
@@ -93,23 +81,20 @@ void tbsv_by_vectors(const char* uplo, const char* trans, const char* diag, cons
         });
 }
 
-template <class T>
-void complex_tbsv(const char* uplo, const char* trans, const char* diag, const int* order, const int* diagonals,
-    const T* a, const int* lda, T* x, const int* incx)
+// The vector routines win for middle sizes.
+template <class T> void complex_tbsv(const Options& how, int n, int k, Full<const T> column, T* x, int inc)
 {
-    const int n = *order, k = *diagonals;
-    const bool by_vectors = sizeof(T) == 16 ? n >= 64 && n <= 700
-                                            : n >= (is(trans, 'N') ? 500 : 200) && (n < 1500 || k <= 500);
-    (by_vectors ? tbsv_by_vectors<T> : tbsv<T>)(uplo, trans, diag, order, diagonals, a, lda, x, incx);
+    const bool by_vectors = sizeof(T) == 16 ? n >= 64 && n <= 700 : n >= (how.plain ? 500 : 200) && (n < 1500 || k <= 500);
+    (by_vectors ? tbsv_by_vectors<T> : tbsv<T>)(how, n, k, column, x, inc);
 }
 
 } // namespace
 
-#define REAL(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbsv, tbsv<T>)
-#define COMPLEX(l, T)                                                \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbsv_f, tbsv<T>)                 \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbsv_vial1, tbsv_by_vectors<T>)  \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbsv, complex_tbsv<T>)
+#define REAL(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbsv, on_band<T, tbsv>)
+#define COMPLEX(l, T)                                                        \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbsv_f, on_band<T, tbsv>)                \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbsv_vial1, on_band<T, tbsv_by_vectors>) \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##tbsv, on_band<T, complex_tbsv>)
 ZQR_SD(REAL)
 ZQR_CZ(COMPLEX)
 

@@ -26,14 +26,6 @@ template <class Run> ZQR_INLINE void choose(bool upper, bool contiguous, Run run
     else contiguous ? run(no, yes) : run(no, no);
 }
 
-// A band is a full matrix with a leading dimension smaller by one. Beside its diagonal column j has these rows.
-template <class T> Full<const T> band(const T* a, int lda, int k, bool upper) { return {upper ? a + k : a, lda - 1}; }
-struct Range { int from, to; };
-ZQR_INLINE Range beside(bool upper, int j, int n, int k)
-{
-    return upper ? Range{std::max(j - k, 0), j} : Range{j + 1, std::min(j + k + 1, n)};
-}
-
 // Calls step(width, j) for blocks of n columns, from the first or from the last on. Columns that fill no group go singly,
 // before or after the others.
 enum class Odd { first, last };
