@@ -2,7 +2,7 @@
 #pragma once
 
 #include "blas/level2/product.h"
-#include <type_traits>
+#include <utility>
 
 namespace zqr {
 
@@ -155,6 +155,13 @@ ZQR_INLINE void add_and_dot(int rows, int peel, const Columns<T, n>& a, const Pa
             return ai * t[k];
         }));
     }, s, y);
+}
+
+// Calls step(r) with r = 0, 1, .. as constants.
+template <int n, class Step> ZQR_INLINE void unrolled(Step step)
+{
+    [&]<int... r>(std::integer_sequence<int, r...>) { (step(std::integral_constant<int, r>{}), ...); }
+    (std::make_integer_sequence<int, n>{});
 }
 
 // Calls step(width, j) for the columns j of blocks that cover from <= j < to, as many of each width as fit.

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "blas/level2/sweep.h"
-#include <utility>
 
 namespace zqr {
 
@@ -39,13 +38,8 @@ ZQR_INLINE void add_block(int j, int from, int to, Pack<T> alpha, const Column& 
     T* const yj = y + j * incy;
 
     const auto mirrored = [&](int r, int k) { return conj(load1(block.at[k] + r)) * load1(x + (j + r) * incx); };
-    const auto each = [&](auto step) {
-        [&]<int... r>(std::integer_sequence<int, r...>) {
-            (step(std::integral_constant<int, r>{}), ...);
-        }(std::make_integer_sequence<int, width>{});
-    };
     const auto add_block_rows = [&] {
-        each([&](auto r) {
+        unrolled<width>([&](auto r) {
             store1(yj + r * incy, add_up<how.block[r].of(width)>([&](char c) __attribute__((always_inline)) {
                 const int k = c - '0';
                 if (c == 'y') return load1(yj + r * incy);
@@ -74,7 +68,7 @@ ZQR_INLINE void add_block(int j, int from, int to, Pack<T> alpha, const Column& 
 
     if constexpr (upper) {
         if constexpr (sums_later) {
-            each([&](auto k) {
+            unrolled<width>([&](auto k) {
                 s[k] = add_up<how.sums[k]>([&](char c) __attribute__((always_inline)) {
                     return c == 's' ? s[k] : mirrored(c - '0', k);
                 });

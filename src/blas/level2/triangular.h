@@ -4,7 +4,6 @@
 
 #include "blas/level2/sweep.h"
 #include <emmintrin.h>
-#include <utility>
 
 namespace zqr {
 
@@ -114,18 +113,11 @@ struct Triangle {
 inline constexpr Triangle downwards = {{"0123", "123", "23", "3"}, {"0123", "123", "23", "3"}};
 inline constexpr Triangle upwards = {{"0", "10", "210", "3210"}, {"0", "10", "210", "3210"}};
 
-// Calls step(r) with r = 0, 1, .. as constants.
-template <int n, class Step> ZQR_INLINE void each(Step step)
-{
-    [&]<int... r>(std::integer_sequence<int, r...>) { (step(std::integral_constant<int, r>{}), ...); }
-    (std::make_integer_sequence<int, n>{});
-}
-
 // t[r] := the sum of the block's triangle that belongs to element r. term(r, c) gives its terms.
 template <Triangle triangle, int width, class T, class Term>
 ZQR_INLINE void add_triangle(bool unit, Pack<T> (&sum)[width], Term term)
 {
-    each<width>([&](auto r) {
+    unrolled<width>([&](auto r) {
         const auto own = [&](char c) __attribute__((always_inline)) { return term(r, c); };
         sum[r] = unit ? add_up<triangle.unit[r].of(width)>(own) : add_up<triangle.given[r].of(width)>(own);
     });
