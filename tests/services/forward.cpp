@@ -1,4 +1,4 @@
-// The forwarding functions that change their arguments or choose where to go; tests/blas/dot.cpp covers the plain ones.
+// The forwarding functions that change their arguments or choose where to go; forward_plain.cpp covers the others.
 #include <cstdint>
 #include <dlfcn.h>
 #include <gtest/gtest.h>
