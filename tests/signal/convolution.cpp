@@ -1,32 +1,14 @@
-#include "common/zqr.h"
+#include "memory.h"
 #include <gtest/gtest.h>
 #include <zqr/signal.h>
 
 #include <algorithm>
-#include <climits>
 #include <cmath>
 #include <cstdint>
-#include <cstdlib>
 #include <random>
 #include <vector>
 
 using std::vector;
-
-// Memory of the library, which can run out.
-static int blocks = 0, blocks_left = INT_MAX;
-ZQR_EXPORT void* zqr_serv_allocate(size_t bytes, size_t align)
-{
-    void* p;
-    if (blocks_left == 0 || posix_memalign(&p, align, bytes)) return nullptr;
-    blocks++;
-    blocks_left--;
-    return p;
-}
-ZQR_EXPORT void zqr_serv_deallocate(void* p)
-{
-    blocks -= p != nullptr;
-    free(p);
-}
 
 extern "C" {
 void zqr_dft_r7v_ownConv_64f(const double* x, int n, const double* h, int m, double* y);

@@ -1,33 +1,6 @@
-#include "common/zqr.h"
-#include <gtest/gtest.h>
+#include "memory.h"
+#include "spectra.h"
 #include <zqr/signal.h>
-
-#include <climits>
-#include <cmath>
-#include <complex>
-#include <cstdlib>
-#include <numbers>
-#include <random>
-#include <vector>
-
-using std::vector;
-using Complex = std::complex<double>;
-
-// Memory of the library, which can run out.
-static int blocks = 0, blocks_left = INT_MAX;
-ZQR_EXPORT void* zqr_serv_allocate(size_t bytes, size_t align)
-{
-    void* p;
-    if (blocks_left == 0 || posix_memalign(&p, align, bytes)) return nullptr;
-    blocks++;
-    blocks_left--;
-    return p;
-}
-ZQR_EXPORT void zqr_serv_deallocate(void* p)
-{
-    blocks -= p != nullptr;
-    free(p);
-}
 
 // The functions of one precision.
 template <class T> struct Api;
@@ -61,47 +34,9 @@ template <class T> struct Api;
 API(double, 64)
 API(float, 32)
 
-template <class T> class Dft : public testing::Test {
+template <class T> class Dft : public Spectra<T> {
 protected:
-    using Z = std::complex<T>;
     using A = Api<T>;
-    static constexpr bool d = sizeof(T) == 8;
-
-    std::mt19937 random{1};
-
-    vector<T> numbers(int n)
-    {
-        vector<T> x(n);
-        for (T& t : x) t = std::uniform_real_distribution<>(-1, 1)(random);
-        return x;
-    }
-    vector<Z> complex_numbers(int n)
-    {
-        const vector<T> x = numbers(2 * n);
-        return {(const Z*)x.data(), (const Z*)x.data() + n};
-    }
-    // The sum itself, for every step-th number of the result.
-    static vector<Complex> naive(const vector<Z>& x, int step = 1)
-    {
-        const int n = x.size();
-        vector<Complex> root(n), y(n);
-        for (int k = 0; k < n; k++) root[k] = std::polar(1.0, -2 * std::numbers::pi * k / n);
-        for (int k = 0; k < n; k += step)
-            for (int j = 0, at = 0; j < n; j++, at = at + k < n ? at + k : at + k - n) {
-                const Complex a = x[j], w = root[at];
-                y[k] += Complex(a.real() * w.real() - a.imag() * w.imag(), a.real() * w.imag() + a.imag() * w.real());
-            }
-        return y;
-    }
-    // y(k) is the k-th number of a result.
-    template <class Y> static void expect(const vector<Complex>& want, Y y, const char* what, int step = 1)
-    {
-        const int n = want.size();
-        const double allowed = (d ? 4e-15 : 2e-6) * std::sqrt(n) * 3;
-        int wrong = 0;
-        for (int k = 0; k < n; k += step) wrong += !(std::abs(Complex(y(k)) - want[k]) < allowed);
-        EXPECT_EQ(wrong, 0) << what << ", length " << n;
-    }
 };
 using Precisions = testing::Types<double, float>;
 TYPED_TEST_SUITE(Dft, Precisions);

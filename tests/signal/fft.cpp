@@ -1,34 +1,8 @@
-#include "common/zqr.h"
-#include <gtest/gtest.h>
+#include "memory.h"
+#include "spectra.h"
 #include <zqr/signal.h>
 
-#include <climits>
-#include <cmath>
-#include <complex>
-#include <cstdlib>
 #include <memory>
-#include <numbers>
-#include <random>
-#include <vector>
-
-using std::vector;
-using Complex = std::complex<double>;
-
-// Memory of the library, which can run out.
-static int blocks = 0, blocks_left = INT_MAX;
-ZQR_EXPORT void* zqr_serv_allocate(size_t bytes, size_t align)
-{
-    void* p;
-    if (blocks_left == 0 || posix_memalign(&p, align, bytes)) return nullptr;
-    blocks++;
-    blocks_left--;
-    return p;
-}
-ZQR_EXPORT void zqr_serv_deallocate(void* p)
-{
-    blocks -= p != nullptr;
-    free(p);
-}
 
 template <class Data, class InPlace> struct Entry {
     Data transform;
@@ -60,57 +34,8 @@ template <class T> struct Api;
 API(double, 64)
 API(float, 32)
 
-template <class T> class Fft : public testing::Test {
+template <class T> class Fft : public Spectra<T> {
 protected:
-    using Z = std::complex<T>;
-    static constexpr bool d = sizeof(T) == 8;
-
-    std::mt19937 random{1};
-
-    vector<T> numbers(int n)
-    {
-        vector<T> x(n);
-        for (T& t : x) t = std::uniform_real_distribution<>(-1, 1)(random);
-        return x;
-    }
-    vector<Z> complex_numbers(int n)
-    {
-        const vector<T> x = numbers(2 * n);
-        return {(const Z*)x.data(), (const Z*)x.data() + n};
-    }
-
-    // Bins k, k + step ... of the spectrum, summed one by one.
-    static vector<Complex> naive(const vector<Z>& x, int step = 1)
-    {
-        constexpr unsigned most = 1 << 19;
-        static const vector<std::complex<long double>> root = [] {
-            vector<std::complex<long double>> root(most);
-            for (unsigned k = 0; k < most; k++) root[k] = std::polar(1.0L, -2 * std::numbers::pi_v<long double> * k / most);
-            return root;
-        }();
-        const unsigned n = x.size(), stride = most / n;
-        vector<Complex> y(n);
-        for (unsigned k = 0; k < n; k += step) {
-            long double re = 0, im = 0;
-            for (unsigned j = 0; j < n; j++) {
-                const auto a = x[j];
-                const auto w = root[j * k * stride % most];
-                re += a.real() * w.real() - a.imag() * w.imag();
-                im += a.real() * w.imag() + a.imag() * w.real();
-            }
-            y[k] = Complex(re, im);
-        }
-        return y;
-    }
-    // y(k) is the k-th number of a result.
-    template <class Y> static void expect(const vector<Complex>& want, Y y, const char* what, int step = 1)
-    {
-        const int n = want.size();
-        const double allowed = (d ? 4e-15 : 2e-6) * std::sqrt(n);
-        int wrong = 0;
-        for (int k = 0; k < n; k += step) wrong += !(std::abs(Complex(y(k)) - want[k]) < allowed);
-        EXPECT_EQ(wrong, 0) << what << ", length " << n;
-    }
     static int step_for(int n) { return n > 512 ? n / 8 + 3 : 1; }
 };
 using Precisions = testing::Types<double, float>;
