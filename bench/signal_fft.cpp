@@ -10,7 +10,8 @@ using BufferSize = int (*)(const zqr_fft_spec*, int*);
 
 // Zeros in place: other numbers would grow or fade away, and those at the ends of the range are slow.
 template <class T, class Transform>
-void row(std::string name, int order, int parts, Create create, BufferSize buffer_size, Transform transform, bool in_place = false)
+void row(std::string name, int order, int parts, Create create, BufferSize buffer_size, Transform transform,
+    bool in_place = false)
 {
     zqr_fft_spec* spec;
     int bytes;
@@ -27,11 +28,11 @@ template <class T> void complex_row(int order, bool in_place = false)
 {
     const std::string name = in_place ? ", in place" : "";
     if constexpr (sizeof(T) == 8)
-        row<T>("complex double" + name, order, 2, zqr_dft_r7v_rvosFFTInitAlloc_C_64fc, zqr_dft_r7v_rvosFFTGetBufSize_C_64fc,
-            zqr_dft_r7v_rvosFFTFwd_CToC_64fc, in_place);
+        row<T>("complex double" + name, order, 2, zqr_dft_r7v_rvosFFTInitAlloc_C_64fc,
+            zqr_dft_r7v_rvosFFTGetBufSize_C_64fc, zqr_dft_r7v_rvosFFTFwd_CToC_64fc, in_place);
     else
-        row<T>("complex single" + name, order, 2, zqr_dft_r7v_rvosFFTInitAlloc_C_32fc, zqr_dft_r7v_rvosFFTGetBufSize_C_32fc,
-            zqr_dft_r7v_rvosFFTFwd_CToC_32fc, in_place);
+        row<T>("complex single" + name, order, 2, zqr_dft_r7v_rvosFFTInitAlloc_C_32fc,
+            zqr_dft_r7v_rvosFFTGetBufSize_C_32fc, zqr_dft_r7v_rvosFFTFwd_CToC_32fc, in_place);
 }
 template <class T> void real_row(int order)
 {
@@ -42,16 +43,22 @@ template <class T> void real_row(int order)
         row<T>("real single", order, 1, zqr_dft_r7v_rvosFFTInitAlloc_R_32f, zqr_dft_r7v_rvosFFTGetBufSize_R_32f,
             zqr_dft_r7v_rvosFFTFwd_RToPerm_32f);
 }
-int convolve(const double* x, int n, const double* h, int m, double* y) { return zqr_dft_r7v_rvosConv_64f(x, n, h, m, y); }
-int convolve(const float* x, int n, const float* h, int m, float* y) { return zqr_dft_r7v_rvosConv_32f(x, n, h, m, y); }
+int convolve(const double* x, int n, const double* h, int m, double* y)
+{
+    return zqr_dft_r7v_rvosConv_64f(x, n, h, m, y);
+}
+int convolve(const float* x, int n, const float* h, int m, float* y)
+{
+    return zqr_dft_r7v_rvosConv_32f(x, n, h, m, y);
+}
 
 // Counted as 2 n m operations, also where transforms need fewer.
 template <class T> void convolution_row(int n, int m)
 {
     const auto x = bench::numbers<T>(n), h = bench::numbers<T>(m), y = bench::numbers<T>(n + m);
     const bool d = sizeof(T) == 8;
-    bench::row((d ? "convolution double " : "convolution single ") + std::to_string(n) + " by " + std::to_string(m), 2.0 * n * m,
-        d ? "double" : "single", [=] { convolve(x.get(), n, h.get(), m, y.get()); });
+    bench::row((d ? "convolution double " : "convolution single ") + std::to_string(n) + " by " + std::to_string(m),
+        2.0 * n * m, d ? "double" : "single", [=] { convolve(x.get(), n, h.get(), m, y.get()); });
 }
 
 template <class T> void rows()

@@ -64,14 +64,14 @@ ZQR_DFT(32, float)
 #undef ZQR_DFT_OF
 #undef ZQR_DFT_OF_PARTS
 
-/* Transforms of 2^order numbers, which the functions above use as well. They work alike, except that plans take the order
-   and that names with _I transform in place. Orders go up to 27 for complex double, one more for float, and one more
-   for real numbers; others give -15. A plan can be built in the caller's memory, of the sizes that GetSize gives. */
+/* Transforms of 2^order numbers, which the functions above use as well. They work alike, except that plans take the
+   order and that names with _I transform in place. Orders go up to 27 for complex double, one more for float, and one
+   more for real numbers; others give -15. Plans fit into memory of the sizes that GetSize gives. */
 typedef struct zqr_fft_spec zqr_fft_spec;
 
 #define ZQR_FFT_PLAN(kind)                                                                                             \
     int zqr_dft_r7v_rvosFFTInitAlloc_##kind(zqr_fft_spec** spec, int order, int flag, int hint);                       \
-    int zqr_dft_r7v_rvosFFTGetSize_##kind(int order, int flag, int hint, int* spec_size, int* init_size, int* buffer_size); \
+    int zqr_dft_r7v_rvosFFTGetSize_##kind(int order, int flag, int hint, int* spec, int* init, int* buffer);           \
     int zqr_dft_r7v_rvosFFTInit_##kind(zqr_fft_spec** spec, int order, int flag, int hint, void* memory, void* init);  \
     int zqr_dft_r7v_rvosFFTGetBufSize_##kind(const zqr_fft_spec* spec, int* size);                                     \
     int zqr_dft_r7v_rvosFFTFree_##kind(zqr_fft_spec* spec);
@@ -102,15 +102,17 @@ ZQR_FFT(32, float)
 #undef ZQR_FFT_OF
 #undef ZQR_FFT_OF_PARTS
 
-/* Convolution: y gets x_len + h_len - 1 numbers, the sums of x[k - j] h[j]. Convolve allocates nothing; its buffer has the
-   size that ConvolveGetBufferSize gives. type: 13 float, 19 double. method: 0 the faster, 1 sums, 2 Fourier transforms.
-   Integers are divided by 2^factor, rounded down and saturated. ConvCyclic convolves periodic sequences of 8 numbers. */
+/* Convolution: y gets x_len + h_len - 1 numbers, the sums of x[k - j] h[j]. Convolve allocates nothing; its buffer has
+   the size that ConvolveGetBufferSize gives. type: 13 float, 19 double. method: 0 the faster, 1 sums, 2 Fourier
+   transforms. Integers are divided by 2^factor, rounded down and saturated. ConvCyclic takes periodic sequences. */
 int zqr_dft_r7v_rvosConv_64f(const double* x, int x_len, const double* h, int h_len, double* y);
 int zqr_dft_r7v_rvosConv_32f(const float* x, int x_len, const float* h, int h_len, float* y);
 int zqr_dft_r7v_rvosConv_16s_Sfs(const short* x, int x_len, const short* h, int h_len, short* y, int factor);
 int zqr_dft_r7v_rvosConvolveGetBufferSize(int x_len, int h_len, int type, int method, int* size);
-int zqr_dft_r7v_rvosConvolve_64f(const double* x, int x_len, const double* h, int h_len, double* y, int method, void* buffer);
-int zqr_dft_r7v_rvosConvolve_32f(const float* x, int x_len, const float* h, int h_len, float* y, int method, void* buffer);
+int zqr_dft_r7v_rvosConvolve_64f(const double* x, int x_len, const double* h, int h_len, double* y, int method,
+    void* buffer);
+int zqr_dft_r7v_rvosConvolve_32f(const float* x, int x_len, const float* h, int h_len, float* y, int method,
+    void* buffer);
 int zqr_dft_r7v_rvosConvCyclic8x8_16s_Sfs(const short* x, const short* h, short* y, int factor);
 
 /* Vectors. A name ends in the type of its elements: 8u, 16u, 32u unsigned integers, 8s to 64s signed ones, 32f and 64f

@@ -60,8 +60,9 @@ TYPED_TEST(Convolution, AllMethods)
 {
     using T = TypeParam;
     using A = Api<T>;
-    const int lengths[][2] = {{1, 1}, {2, 1}, {3, 3}, {5, 4}, {7, 5}, {8, 5}, {9, 2}, {12, 3}, {312, 200}, {313, 200}, {449, 63},
-        {449, 64}, {599, 200}, {600, 200}, {825, 200}, {826, 200}, {1650, 200}, {4096, 6}, {4097, 7}, {9000, 90}};
+    const int lengths[][2] = {{1, 1}, {2, 1}, {3, 3}, {5, 4}, {7, 5}, {8, 5}, {9, 2}, {12, 3}, {312, 200}, {313, 200},
+        {449, 63}, {449, 64}, {599, 200}, {600, 200}, {825, 200}, {826, 200}, {1650, 200}, {4096, 6}, {4097, 7},
+        {9000, 90}};
     for (const auto& [n, m] : lengths) {
         const auto x = numbers<T>(n), h = numbers<T>(m);
         const auto want = naive<double>(x, h);
@@ -141,7 +142,9 @@ TEST(IntegerConvolution, ScaledSums)
     for (const int factor : {INT_MIN, -70, -16, -1, 0, 1, 15, 18, 31, 33, 64, INT_MAX}) {
         ASSERT_EQ(zqr_dft_r7v_rvosConv_16s_Sfs(h.data(), 9, x.data(), 40, y.data(), factor), 0);
         for (size_t k = 0; k < y.size(); k++)
-            EXPECT_EQ(y[k], std::clamp<double>(std::floor(std::ldexp(want[k], -std::clamp(factor, -100, 100))), -32768, 32767)) << factor;
+            EXPECT_EQ(y[k],
+                std::clamp<double>(std::floor(std::ldexp(want[k], -std::clamp(factor, -100, 100))), -32768, 32767))
+                << factor;
     }
     const int16_t three = 3, minus = -3, one = 1;
     ASSERT_EQ(zqr_dft_r7v_rvosConv_16s_Sfs(&minus, 1, &one, 1, y.data(), 1), 0);

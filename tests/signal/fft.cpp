@@ -103,7 +103,8 @@ TYPED_TEST(Fft, SplitComplex)
 
         auto z_re = re;  // one part in place, the other not
         vector<TypeParam> z_im(n);
-        ASSERT_EQ(A::split_inverse.transform(z_re.data(), conjugate.data(), z_re.data(), z_im.data(), spec, nullptr), 0);
+        ASSERT_EQ(
+            A::split_inverse.transform(z_re.data(), conjugate.data(), z_re.data(), z_im.data(), spec, nullptr), 0);
         for (auto& t : z_im) t = -t;
         EXPECT_EQ(y_re, z_re) << order;
         EXPECT_EQ(y_im, z_im) << order;
@@ -159,14 +160,18 @@ struct Sizes {
 };
 TEST(FftPlan, Sizes)
 {
-    constexpr auto c64 = Api<double>::complex, r64 = Api<double>::real, c32 = Api<float>::complex, r32 = Api<float>::real;
-    const Sizes all[] = {{c64, 0, 156, 0, 0}, {c64, 6, 1408, 0, 1088}, {c64, 11, 35136, 4224, 32832}, {c32, 5, 152, 0, 0},
-        {c32, 6, 896, 0, 576}, {c32, 11, 18752, 2176, 16448}, {r64, 5, 156, 0, 0}, {r64, 6, 704, 0, 0}, {r64, 7, 2432, 0, 1088},
-        {r64, 11, 34112, 4224, 16448}, {r32, 4, 152, 0, 0}, {r32, 5, 320, 0, 0}, {r32, 6, 448, 0, 0}, {r32, 7, 1408, 0, 576},
+    constexpr auto c64 = Api<double>::complex, r64 = Api<double>::real, c32 = Api<float>::complex,
+                   r32 = Api<float>::real;
+    const Sizes all[] = {{c64, 0, 156, 0, 0}, {c64, 6, 1408, 0, 1088}, {c64, 11, 35136, 4224, 32832},
+        {c32, 5, 152, 0, 0}, {c32, 6, 896, 0, 576}, {c32, 11, 18752, 2176, 16448}, {r64, 5, 156, 0, 0},
+        {r64, 6, 704, 0, 0}, {r64, 7, 2432, 0, 1088}, {r64, 11, 34112, 4224, 16448}, {r32, 4, 152, 0, 0},
+        {r32, 5, 320, 0, 0}, {r32, 6, 448, 0, 0}, {r32, 7, 1408, 0, 576},
         {c64, 17, 8 * (1 << 17) + 16 * (1 << 11) + 64 + (1 << 17) + 64 + 192, (1 << 18) + 128, 32768 + 64},
         {c64, 24, 8 * (1 << 24) + 16 * (1 << 16) + 64 + (1 << 16) + 1088 + 192, (1 << 25) + 128, 1048576 + 64},
-        {c64, 27, 8 * (1 << 27) + 8 * (1 << 19) + 16 * (1 << 13) + 64 + (1 << 19) + 1088 + 192, (1 << 28) + 128, 131072 + 64},
-        {c32, 28, 4 * (1 << 28) + 4 * (1 << 20) + 8 * (1 << 14) + 64 + (1 << 18) + 4160 + 192, (1 << 28) + 128, 131072 + 64}};
+        {c64, 27, 8 * (1 << 27) + 8 * (1 << 19) + 16 * (1 << 13) + 64 + (1 << 19) + 1088 + 192, (1 << 28) + 128,
+            131072 + 64},
+        {c32, 28, 4 * (1 << 28) + 4 * (1 << 20) + 8 * (1 << 14) + 64 + (1 << 18) + 4160 + 192, (1 << 28) + 128,
+            131072 + 64}};
     for (const Sizes& want : all) {
         int spec, init, buffer;
         ASSERT_EQ(want.plan.sizes(want.order, 8, 0, &spec, &init, &buffer), 0);
@@ -188,7 +193,8 @@ TYPED_TEST(Fft, PlanInTheCallersMemory)
             const auto memory = block(spec_size), buffer = block(buffer_size);
             auto init = block(init_size);
             zqr_fft_spec* spec = nullptr;
-            ASSERT_EQ(A::real.place(&spec, order, 8, 0, memory.get() + shift, init_size ? init.get() + shift : nullptr), 0);
+            ASSERT_EQ(
+                A::real.place(&spec, order, 8, 0, memory.get() + shift, init_size ? init.get() + shift : nullptr), 0);
             EXPECT_EQ((uintptr_t)spec % 64, 0u);
             init.reset();
             vector<TypeParam> x(1 << order);

@@ -19,8 +19,8 @@ extern "C" {
 char* zqr_dft_r7v_rvos_initTabBitRevNorm(int order, int* table);
 char* zqr_dft_r7v_rvos_initTabBitRev(int order, int* table);
 char* zqr_dft_r7v_rvos_initTabBitRevLarge(int order, int tile, int* table);
-#define REVERSAL(letter)                                                                              \
-    void zqr_dft_r7v_rvos_BitRev1_##letter(void* x, int n, const int* table);                          \
+#define REVERSAL(letter)                                                                                               \
+    void zqr_dft_r7v_rvos_BitRev1_##letter(void* x, int n, const int* table);                                          \
     void zqr_dft_r7v_rvos_BitRev2_##letter(const void* x, void* y, int n, const int* table);
 REVERSAL(S) REVERSAL(C) REVERSAL(D) REVERSAL(Z) REVERSAL(4) REVERSAL(8)
 void zqr_dft_r7v_rvos_zBitRev1_Blk(void* x, int n, const int* table);
@@ -33,7 +33,8 @@ template <class T> struct Tables;
     extern "C" {                                                                                                       \
     void zqr_dft_r7v_rvos_cRadix4##Dir##Norm_##s##fc(const Cx<T>*, Cx<T>*, int, const Cx<T>*, const int*, Cx<T>*);     \
     void zqr_dft_r7v_rvos_cRadix4##Dir##_##s##fc(Cx<T>*, int, const Cx<T>*, Cx<T>*, int);                              \
-    void zqr_dft_r7v_rvos_crRadix4##Dir##Norm_##s##f(const T*, const T*, T*, T*, int, const Cx<T>*, const int*, Cx<T>*); \
+    void zqr_dft_r7v_rvos_crRadix4##Dir##Norm_##s##f(                                                                  \
+        const T*, const T*, T*, T*, int, const Cx<T>*, const int*, Cx<T>*);                                            \
     void zqr_dft_r7v_rvos_crRadix4##Dir##_##s##f(T*, T*, int, const Cx<T>*, Cx<T>*);                                   \
     void zqr_dft_r7v_rvos_cFft##Dir##_Fact4_##s##fc(Cx<T>*, Cx<T>*, int, int, const Cx<T>*);                           \
     void zqr_dft_r7v_rvos_cFft##Dir##_CoreMT_##s##fc(const Cx<T>*, Cx<T>*, int, const Cx<T>*, const int*, Cx<T>*);     \
@@ -96,9 +97,10 @@ TEST(BitReversal, AllElements)
         Into into;
         bool by_list;
     };
-#define CASE(bytes, letter, by_list) {bytes, zqr_dft_r7v_rvos_BitRev1_##letter, zqr_dft_r7v_rvos_BitRev2_##letter, by_list}
-    const Case cases[] = {CASE(4, S, false), CASE(8, C, false), CASE(8, D, false), CASE(16, Z, false), CASE(4, 4, true), CASE(8, 8, true),
-        {16, zqr_dft_r7v_rvos_zBitRev1_Blk, nullptr, true}};
+#define CASE(bytes, letter, by_list)                                                                                   \
+    {bytes, zqr_dft_r7v_rvos_BitRev1_##letter, zqr_dft_r7v_rvos_BitRev2_##letter, by_list}
+    const Case cases[] = {CASE(4, S, false), CASE(8, C, false), CASE(8, D, false), CASE(16, Z, false), CASE(4, 4, true),
+        CASE(8, 8, true), {16, zqr_dft_r7v_rvos_zBitRev1_Blk, nullptr, true}};
     vector<int> table((1 << 15) + 1), list(table);
     for (const int order : {0, 1, 2, 3, 4, 5, 8, 9, 16, 17}) {
         const int n = 1 << order, words = order < 2 ? 0 : n / 4 + 1;
@@ -110,7 +112,7 @@ TEST(BitReversal, AllElements)
             if (!c.by_list && order < 3) continue;
             // At an address that fits no register.
             vector<char> x(c.bytes * n + 4), y(x.size()), z;
-            for (int i = 0; i < n; i++) std::memset(x.data() + 4 + i * c.bytes, 0, c.bytes), std::memcpy(x.data() + 4 + i * c.bytes, &i, 4);
+            for (int i = 0; i < n; i++) std::memcpy(x.data() + 4 + i * c.bytes, &i, 4);
             z = x;
             const int* const t = c.by_list ? list.data() : table.data();
             c.in_place(z.data() + 4, n, t);
@@ -129,7 +131,9 @@ TEST(BitReversal, AllElements)
 TEST(BitReversal, Tables)
 {
     int table[100];
-    const auto expect = [&](std::initializer_list<int> want) { EXPECT_EQ(vector<int>(want), vector<int>(table, table + want.size())); };
+    const auto expect = [&](std::initializer_list<int> want) {
+        EXPECT_EQ(vector<int>(want), vector<int>(table, table + want.size()));
+    };
     zqr_dft_r7v_rvos_initTabBitRevNorm(5, table);
     expect({0, 8, 4, 12, 2, 10, 6, 14, 0});
     zqr_dft_r7v_rvos_initTabBitRev(5, table);
@@ -161,7 +165,8 @@ protected:
     vector<Z> numbers(int n)
     {
         vector<Z> x(n);
-        for (Z& z : x) z = {T(std::uniform_real_distribution<>(-1, 1)(random)), T(std::uniform_real_distribution<>(-1, 1)(random))};
+        const auto number = [&] { return T(std::uniform_real_distribution<>(-1, 1)(random)); };
+        for (Z& z : x) z = {number(), number()};
         return x;
     }
     static vector<Z> transform(const vector<Z>& x)
@@ -216,12 +221,14 @@ TYPED_TEST(FftKernels, Orders)
         Aligned<Z> twiddles(n), work(n), y(n + 1);
         vector<int> table(n / 4 + 1);
         zqr_dft_r7v_rvos_initTabBitRevNorm(order, table.data());
-        EXPECT_EQ(Tables<T>::twiddles(order, sine.data(), sine_order, twiddles.x), (char*)(twiddles.x + (order == 3 ? 0 : n)));
+        EXPECT_EQ(Tables<T>::twiddles(order, sine.data(), sine_order, twiddles.x),
+            (char*)(twiddles.x + (order == 3 ? 0 : n)));
         const auto shifted = (Z*)((T*)y.x + 1);
 
         K::natural(x.data(), y.x, n, twiddles.x, table.data(), work.x);
         const vector<Z> want(y.x, y.x + n);
-        this->expect(this->transform(x), [&](int i) { return want[i]; }, "natural", sizeof(T) == 8 ? 1e-14 * n : 1e-6 * n);
+        this->expect(
+            this->transform(x), [&](int i) { return want[i]; }, "natural", sizeof(T) == 8 ? 1e-14 * n : 1e-6 * n);
         K::natural(x.data(), shifted, n, twiddles.x, table.data(), work.x);
         this->expect(want, [&](int i) { return shifted[i]; }, "natural, shifted");
         vector<T> re(n), im(n);
@@ -261,7 +268,8 @@ TYPED_TEST(FftKernels, Quarters)
         for (int k = 0; k < n; k++)
             for (int power = 1; power <= 3; power++) {
                 const double angle = -2 * std::numbers::pi * power * k / (4 * n);
-                T* const w = (T*)(last.x + k / this->block * 3 * this->block + (power - 1) * this->block) + k % this->block;
+                T* const w =
+                    (T*)(last.x + k / this->block * 3 * this->block + (power - 1) * this->block) + k % this->block;
                 w[0] = std::cos(angle);
                 w[this->block] = std::sin(angle);
             }
@@ -269,7 +277,8 @@ TYPED_TEST(FftKernels, Quarters)
         zqr_dft_r7v_rvos_initTabBitRevNorm(order, table.data());
         const double allowed = sizeof(T) == 8 ? 1e-15 * n : 1e-6 * std::sqrt(n) * 4;
 
-        for (int i = 0; i < 2; i++) K::quarters(x.data() + 2 * i, spectra.x + 2 * n * i, n, twiddles.x, table.data(), work.x);
+        for (int i = 0; i < 2; i++)
+            K::quarters(x.data() + 2 * i, spectra.x + 2 * n * i, n, twiddles.x, table.data(), work.x);
         const vector<Z> spectra_before(spectra.x, spectra.x + 4 * n);
         for (const int start : {0, n / 4}) {
             const int count = start ? n - start : n / 4;
@@ -279,7 +288,8 @@ TYPED_TEST(FftKernels, Quarters)
 
         vector<T> re(4 * n), im(4 * n);
         this->part(x, re.data(), im.data());
-        for (int i = 0; i < 2; i++) K::split_quarters(re.data() + 2 * i, im.data() + 2 * i, spectra.x + 2 * n * i, n, twiddles.x, table.data());
+        for (int i = 0; i < 2; i++)
+            K::split_quarters(re.data() + 2 * i, im.data() + 2 * i, spectra.x + 2 * n * i, n, twiddles.x, table.data());
         this->expect(spectra_before, [&](int i) { return spectra.x[i]; }, "split quarters");
         K::split_join(spectra.x, re.data(), im.data(), n, n, last.x);
         this->expect(want, [&](int i) { return Z{re[i], im[i]}; }, "split quarters joined", allowed);

@@ -50,7 +50,8 @@ template <int sign, class T> int fft_in_place(T* re, T* im, const FftSpec<T>* pl
 
 using namespace zqr;
 
-#define ENTRY(name, function, T, ...) ZQR_EXPORT_AS(name, *static_cast<int (*)(__VA_ARGS__, const FftSpec<T>*, void*)>(function))
+#define ENTRY(name, function, T, ...) \
+    ZQR_EXPORT_AS(name, *static_cast<int (*)(__VA_ARGS__, const FftSpec<T>*, void*)>(function))
 #define ENTRIES(s, T, Direction, sign)                                                                      \
     ENTRY(zqr_dft_r7v_rvosFFT##Direction##_CToC_##s##fc, fft<sign>, T, const Cx<T>*, Cx<T>*)                \
     ENTRY(zqr_dft_r7v_rvosFFT##Direction##_CToC_##s##fc_I, fft_in_place<sign>, T, Cx<T>*)                   \

@@ -1,5 +1,5 @@
-// Convolution of real numbers: y[k] = sum over j of x[k - j] h[j]. The longer sequence is the signal x, with n numbers, the
-// shorter one the filter h, with m.
+// Convolution of real numbers: y[k] = sum over j of x[k - j] h[j]. The longer sequence is the signal x, with n numbers,
+// the shorter one the filter h, with m.
 #include "fft.h"
 
 #include <algorithm>
@@ -118,7 +118,8 @@ constexpr int divide_inverse = 2;  // by the length: then nothing else has to be
 template <class T> int convolve_allocating(const Sequences<T>& s, T* y)
 {
     FftSpec<T>* plan;
-    if (const int status = create_fft_plan<T, FftKind::real>(&plan, transform_order(s), divide_inverse, 0)) return status;
+    if (const int status = create_fft_plan<T, FftKind::real>(&plan, transform_order(s), divide_inverse, 0))
+        return status;
     int buffer_size, status = fft_buffer_size<T, FftKind::real>(plan, &buffer_size);
     if (!status) {
         const int64_t numbers = 2 * int64_t(sizeof(T)) << plan->order;
@@ -158,7 +159,8 @@ struct Layout {
 };
 template <class T> int lay_out(int order, Layout& areas)
 {
-    if (const int status = fft_plan_sizes<T, FftKind::real>(order, divide_inverse, 0, &areas.spec, &areas.init, &areas.buffer))
+    if (const int status =
+            fft_plan_sizes<T, FftKind::real>(order, divide_inverse, 0, &areas.spec, &areas.init, &areas.buffer))
         return status;
     areas = {int(up64(areas.spec)), int(up64(areas.init)), int(up64(areas.buffer)), 0};
     areas.total = int64_t(areas.spec) + areas.init + areas.buffer + up64(2 * int64_t(sizeof(T)) << order) + 64;
@@ -203,7 +205,8 @@ template <class T> int convolve_in(const T* x, int x_length, const T* h, int h_l
     if (const int status = lay_out<T>(order, areas)) return status;
     char *const init = memory + areas.spec, *const buffer = init + areas.init;
     FftSpec<T>* plan;
-    if (const int status = place_fft_plan<T, FftKind::real>(&plan, order, divide_inverse, 0, memory, init)) return status;
+    if (const int status = place_fft_plan<T, FftKind::real>(&plan, order, divide_inverse, 0, memory, init))
+        return status;
     return convolve_spectra(s, y, plan, (T*)(buffer + areas.buffer), buffer);
 }
 

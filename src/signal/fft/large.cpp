@@ -1,5 +1,5 @@
-// Transforms that outgrow the cache. They are a matrix: its numbers are brought into bit-reversed order tile by tile, its
-// rows transformed one by one, then its columns, a few side by side in a buffer.
+// Transforms that outgrow the cache. They are a matrix: its numbers are brought into bit-reversed order tile by tile,
+// its rows transformed one by one, then its columns, a few side by side in a buffer.
 #include "radix4.h"
 #include "reversal.h"
 #include "tables.h"
@@ -8,47 +8,18 @@
 namespace zqr {
 namespace {
 
-// ---- Bit reversal
-
-void copy_rows(const char* from, size_t from_stride, char* to, size_t to_stride, int rows, size_t bytes)
-{
-    for (int i = 0; i < rows; i++) memcpy(to + i * to_stride, from + i * from_stride, bytes);
-}
-
-// Elements are complex numbers or, in two arrays, real ones. The buffer holds two tiles.
-template <int element> void reverse_large(const char* x, char* y, int order, int tile_order, const int* partner, char* buffer)
-{
-    const int rows = 1 << tile_order, tiles = 1 << (order - 2 * tile_order);
-    const size_t row = rows * element, stride = size_t(element) << (order - tile_order);
-    const int* const list = partner + tiles;
-    const auto take = [&](int tile, char* to) {
-        copy_rows(x + tile * row, stride, to, row, rows, row);
-        reverse_by_list<element>(to, rows * rows, list);
-    };
-    const auto put = [&](const char* from, int tile) { copy_rows(from, row, y + tile * row, stride, rows, row); };
-    for (int i = 0; i < tiles; i++) {
-        const int j = partner[i] >> tile_order;
-        if (x == y && j < i) continue;
-        take(j, buffer);
-        if (x == y && j > i) {
-            take(i, buffer + rows * row);
-            put(buffer + rows * row, j);
-        }
-        put(buffer, i);
-    }
-}
 template <class T, class E> void reverse_all(const FftSpec<T>& plan, const E* x, E* y, int order, Cx<T>* buffer)
 {
-    if (order > FftLimits<T>::whole_reversal)
-        return reverse_large<sizeof(E)>((const char*)x, (char*)y, order, FftLimits<T>::tile, plan.tabBitRev, (char*)buffer);
-    if (x != y) reverse_into<sizeof(E)>(x, y, 1 << order, plan.tabBitRev);
-    else reverse_in_place<sizeof(E)>(y, 1 << order, plan.tabBitRev);
+    constexpr int element = sizeof(E), tile_order = FftLimits<T>::tile;
+    if (order > FftLimits<T>::whole_reversal) reverse_tiles<element, tile_order>(x, y, order, plan.tabBitRev, buffer);
+    else if (x != y) reverse_into<element>(x, y, 1 << order, plan.tabBitRev);
+    else reverse_in_place<element>(y, 1 << order, plan.tabBitRev);
 }
 
 // ---- Columns
 
-// The last pass reads two twiddles for each block of frequencies, w and w^2. `second` is set for the upper half of them:
-// there the twiddles are those of the lower half, turned by 1/8 and 1/4.
+// The last pass reads two twiddles for each block of frequencies, w and w^2. Those of the upper half are the same,
+// turned by 1/8 and 1/4.
 template <bool upper, class Source, class Sink, class T>
 ZQR_INLINE void last_radix4(Source x, int x_quarter, Sink y, int y_quarter, Twiddles<T> twiddles)
 {
@@ -72,6 +43,16 @@ ZQR_INLINE void last_pass(Source x, int x_quarter, Sink y, int y_quarter, int co
         last_radix4<upper>(x + i, x_quarter, y + i, y_quarter, Twiddles<T>{twiddles + 2 * i});
 }
 
+template <class C> ZQR_INLINE void fetch(Interleaved<C> x, int count)
+{
+    for (int i = 0; i < count; i += 64 / sizeof(C)) __builtin_prefetch(x.x + i);
+}
+template <class R> ZQR_INLINE void fetch(TwoArrays<R> x, int count)
+{
+    for (R* const part : {x.re, x.im})
+        for (int i = 0; i < count; i += 64 / sizeof(R)) __builtin_prefetch(part + i);
+}
+
 template <class T, class Source, class Sink>
 void transform_columns(Source x, Sink y, int order, const Cx<T>* twiddles, Cx<T>* buffer)
 {
@@ -81,8 +62,11 @@ void transform_columns(Source x, Sink y, int order, const Cx<T>* twiddles, Cx<T>
     for (int column = 0; column < length; column += width) {
         const auto from = x + column;
         const auto to = y + column;
-        for (int row = 0; row < rows; row += 4)
+        for (int row = 0; row < rows; row += 4) {
+            // Rows lie a power of two apart, so few of them stay in the cache: fetch each shortly before its use.
+            for (int k = row + 12; k < row + 16; k++) fetch(from + k % rows * length, width);
             radix4_pass(from + row * length, length, work + row * width, width, width, twiddles);
+        }
         twiddles += 3 * width;
         int quarter = 4 * width;
         for (; 4 * quarter < rows * width; quarter *= 4) {
@@ -164,8 +148,7 @@ template <class T, int sign> void column_pass(Cx<T>* x, Cx<T>*, int n, int count
 
 template <class T> void gather_columns(const Cx<T>* x, Cx<T>* buffer, int stride, int rows, int columns)
 {
-    constexpr size_t element = sizeof(Cx<T>);
-    copy_rows((const char*)x, stride * element, (char*)buffer, columns * element, rows, columns * element);
+    for (int i = 0; i < rows; i++) std::copy_n(x + i * stride, columns, buffer + i * columns);
 }
 template <class Source, class Sink>
 void move_blocks(Source x, int x_stride, Sink y, int y_stride, int rows, int columns)
@@ -174,7 +157,8 @@ void move_blocks(Source x, int x_stride, Sink y, int y_stride, int rows, int col
         for (int j = 0; j < columns; j += block<typename Sink::T>)
             (y + i * y_stride).store_block(j, (x + i * x_stride).load_block(j));
 }
-template <class T> void scatter_columns(Cx<T>* y, const Cx<T>* buffer, int stride, int rows, int columns, int interleave)
+template <class T>
+void scatter_columns(Cx<T>* y, const Cx<T>* buffer, int stride, int rows, int columns, int interleave)
 {
     const Blocked from{buffer};
     if (interleave) move_blocks(from, columns, Interleaved{y}, stride, rows, columns);

@@ -91,7 +91,8 @@ template <class T, FftKind kind> int create_fft_plan(FftSpec<T>** spec, int orde
 {
     if (!spec) return null_pointer;
     int spec_size, init_size, buffer_size;
-    if (const int status = fft_plan_sizes<T, kind>(order, flag, hint, &spec_size, &init_size, &buffer_size)) return status;
+    if (const int status = fft_plan_sizes<T, kind>(order, flag, hint, &spec_size, &init_size, &buffer_size))
+        return status;
     char *const memory = allocate<char>(spec_size), *const scratch = allocate<char>(init_size);
     FftSpec<T>* plan;
     int status = no_memory;

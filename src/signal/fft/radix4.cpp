@@ -70,8 +70,8 @@ template <class T, int sign> void transform_reversed(T* re, T* im, int n, const 
 
 namespace {
 
-// ---- A transform of 4 n numbers in parts that can run at the same time: twice the spectra of two neighbouring quarters
-// of the numbers, x[0], x[4] ... and x[1], x[5] ..., then any ranges of the last pass.
+// ---- A transform of 4 n numbers in parts that can run at the same time: twice the spectra of two neighbouring
+// quarters of the numbers, x[0], x[4] ... and x[1], x[5] ..., then any ranges of the last pass.
 
 template <class T, int sign, class Source>
 void two_quarters(Source x, Cx<T>* work, int n, const Cx<T>* twiddles, const int* reversed)
@@ -94,7 +94,8 @@ void two_quarters_split(const T* re, const T* im, Cx<T>* y, int n, const Cx<T>* 
     two_quarters<T, sign>(TwoArrays{re, im}, y, n, twiddles, reversed);
 }
 
-template <class T, int sign, class Sink> void join_quarters(const Cx<T>* x, Sink y, int n, int count, const Cx<T>* twiddles)
+template <class T, int sign, class Sink>
+void join_quarters(const Cx<T>* x, Sink y, int n, int count, const Cx<T>* twiddles)
 {
     const auto from = directed<sign>(Work{x});
     for (int i = 0; i < count; i += block<T>)

@@ -1,6 +1,6 @@
 // Power-of-two transforms in radix-4 passes, decimated in time. The first pass takes its numbers in bit-reversed order
-// and needs no twiddles; each later one joins four neighbouring spectra to one. Between the passes data are Blocked, see
-// gen/arrays.h, with positions unchanged.
+// and needs no twiddles; each later one joins four neighbouring spectra to one. Between the passes data are Blocked,
+// see gen/arrays.h, with positions unchanged.
 //
 // Passes have no direction. An inverse transform is the forward one of data whose parts are exchanged, bit for bit:
 // the first pass stores them so, and the last exchanges them again.
@@ -41,7 +41,8 @@ template <class C> struct Work {
 template <class C> Work(C*) -> Work<C>;
 
 // Whether real parts can be stored before the imaginary ones are known.
-template <class Array> constexpr bool parts_apart = requires(Array y, decltype(Array::Block::re) v) { y.template store_part<0>(v); };
+template <class Array>
+constexpr bool parts_apart = requires(Array y, decltype(Array::Block::re) v) { y.template store_part<0>(v); };
 
 template <class V> ZQR_INLINE Split<V> exchanged(Split<V> z) { return {z.im, z.re}; }
 
@@ -50,7 +51,7 @@ template <class Array> struct PartsExchanged : Array {
     ZQR_INLINE PartsExchanged operator+(int i) const { return {Array::operator+(i)}; }
     ZQR_INLINE Block load_block(int i) const { return exchanged(Array::load_block(i)); }
     ZQR_INLINE void store_block(int i, Block z) const { Array::store_block(i, exchanged(z)); }
-    template <int part> void store_part(decltype(Block::re)) const = delete;  // in place, it would hit what is still to be read
+    template <int part> void store_part(decltype(Block::re)) const = delete;  // would hit what is still to be read
 };
 template <int sign, class Array> ZQR_INLINE auto directed(Array x)
 {
@@ -145,7 +146,7 @@ template <class V> ZQR_INLINE Split<V> keep(Split<V> a)
     return a;
 }
 
-// What a radix-4 pass does once the twiddles are applied: x is the first number, c the second, b and d the others.
+// The sums of a radix-4 pass: of the number at x, of c, and of two others, whose sum and difference are given.
 template <class Source, class Sink, class V>
 ZQR_INLINE void join4(Source x, Split<V> c, Split<V> sum, Split<V> difference, Sink y, int quarter)
 {
@@ -154,23 +155,22 @@ ZQR_INLINE void join4(Source x, Split<V> c, Split<V> sum, Split<V> difference, S
     // One part after the other: half as many numbers are then alive, and eight registers hold them.
     unroll<2>([&](auto part) ZQR_LAMBDA {
         const auto of = [&](auto& z) ZQR_LAMBDA -> auto& { return part ? z.im : z.re; };
+        const auto set = [&](int k, V value) ZQR_LAMBDA {
+            of(z[k]) = value;
+            if constexpr (parts_apart<Sink>) (y + k * quarter).template store_part<part>(value);
+        };
         const auto a = x.load_block(0);
         const V even = of(a) + of(c), odd = of(a) - of(c);
-        const auto results = [&](auto k, V a, V b) ZQR_LAMBDA {
-            of(z[k]) = a + b;
-            of(z[k + 2]) = a - b;
-            if constexpr (parts_apart<Sink>) {
-                (y + k * quarter).template store_part<part>(a + b);
-                (y + (k + 2) * quarter).template store_part<part>(a - b);
-            }
-        };
-        results(std::integral_constant<int, 0>{}, even, of(sum));
-        results(std::integral_constant<int, 1>{}, odd, of(turn));
+        set(0, even + of(sum));
+        set(2, even - of(sum));
+        set(1, odd + of(turn));
+        set(3, odd - of(turn));
     });
     if constexpr (!parts_apart<Sink>) unroll<4>([&](auto k) ZQR_LAMBDA { (y + k * quarter).store_block(0, z[k]); });
 }
-// Joins one block of frequencies of the spectra at x, x + quarter ... They are those of every fourth number, from 0, 2, 1
-// and 3 on, so w^2 comes before w; or in natural order.
+
+// Joins one block of frequencies of the spectra at x, x + quarter ... They are those of every fourth number, from 0, 2,
+// 1 and 3 on, so w^2 comes before w; or in natural order.
 enum Quarters { reversed_quarters, natural_quarters };
 template <Quarters order = reversed_quarters, class Source, class Sink, class T>
 ZQR_INLINE void radix4(Source x, int x_quarter, Sink y, int y_quarter, Twiddles<T> w)
@@ -189,7 +189,8 @@ template <int quarter, class Array, class T> ZQR_INLINE void radix4_blocks(Array
 {
     ZQR_ROLLED for (int i = 0; i < n; i += 4 * quarter)
         unroll<quarter / block<T>>([&](auto k) ZQR_LAMBDA {
-            radix4(x + i + k * block<T>, quarter, x + i + k * block<T>, quarter, Twiddles<T>{twiddles + 3 * k * block<T>});
+            const Array at = x + i + k * block<T>;
+            radix4(at, quarter, at, quarter, Twiddles<T>{twiddles + 3 * k * block<T>});
         });
 }
 
@@ -202,7 +203,8 @@ ZQR_INLINE void radix4_pass(Source x, int x_quarter, Sink y, int y_quarter, int 
         radix4(x, x_quarter, y, y_quarter, w);
 }
 
-template <class Source, class Sink, class T> ZQR_INLINE void radix2_pass(Source x, Sink y, int half, const Cx<T>* twiddles)
+template <class Source, class Sink, class T>
+ZQR_INLINE void radix2_pass(Source x, Sink y, int half, const Cx<T>* twiddles)
 {
     const Twiddles<T> w{twiddles};
     for (int i = 0; i < half; i += block<T>) {
@@ -235,7 +237,8 @@ template <class T> __attribute__((noinline)) Stage<T> join(Cx<T>* x, int n, int 
         else if (quarter == 8) radix4_blocks<8>(work, n, stage.twiddles);
         else if (quarter == 16) radix4_blocks<16>(work, n, stage.twiddles);
         else
-            for (int i = 0; i < n; i += 4 * quarter) radix4_pass(work + i, quarter, work + i, quarter, quarter, stage.twiddles);
+            for (int i = 0; i < n; i += 4 * quarter)
+                radix4_pass(work + i, quarter, work + i, quarter, quarter, stage.twiddles);
     }
     return stage;
 }

@@ -16,7 +16,8 @@ ZQR_INLINE Split<Vector<float>> factors(const float* table)
     return {spread<0>(w), spread<1>(w)};
 }
 
-template <int sign> ZQR_INLINE void recombine_two(const Cx<double>* x, Cx<double>* y, int k, int m, Split<Vector<double>> w)
+template <int sign>
+ZQR_INLINE void recombine_two(const Cx<double>* x, Cx<double>* y, int k, int m, Split<Vector<double>> w)
 {
     unroll<2>([&](auto i) ZQR_LAMBDA {
         Bin<double> a = load(x + k + i), b = load(x + m - k - i);
@@ -25,7 +26,8 @@ template <int sign> ZQR_INLINE void recombine_two(const Cx<double>* x, Cx<double
         store(y + m - k - i, b);
     });
 }
-template <int sign> ZQR_INLINE void recombine_two(const Cx<float>* x, Cx<float>* y, int k, int m, Split<Vector<float>> w)
+template <int sign>
+ZQR_INLINE void recombine_two(const Cx<float>* x, Cx<float>* y, int k, int m, Split<Vector<float>> w)
 {
     Bin<float> a = {exchange<2>(load(x + k).v)}, b = load(x + m - k - 1);
     recombine<sign>(a, b, w.re, w.im);
@@ -52,7 +54,10 @@ template <int sign, class T> void recombine_all(const Cx<T>* x, Cx<T>* y, int m,
     }
 }
 
-template <class T> void recombine_forward(Cx<T>* x, int m, int, const T* table) { recombine_all<forward>(x, x, m, table); }
+template <class T> void recombine_forward(Cx<T>* x, int m, int, const T* table)
+{
+    recombine_all<forward>(x, x, m, table);
+}
 template <class T> void recombine_inverse(const Cx<T>* x, Cx<T>* y, int m, int, const T* table)
 {
     recombine_all<inverse>(x, y, m, table);

@@ -1,10 +1,27 @@
 #include "reversal.h"
 
+#include "common/simd.h"
+
+#include <algorithm>
+#include <array>
+
 namespace zqr {
 namespace {
 
-// ---- In square tiles of four neighbours from each quarter of the array. Tile m and the tile at half of table[m] change
-// places, both transposed, by the table of fill_reversal.
+template <int bytes> struct Bytes;
+template <> struct Bytes<4> { typedef unsigned type __attribute__((may_alias, aligned(1))); };
+template <> struct Bytes<8> { typedef AnyDouble type; };
+template <> struct Bytes<16> { typedef float type __attribute__((vector_size(16), may_alias, aligned(1))); };
+
+template <int bytes> ZQR_INLINE void swap_bytes(typename Bytes<bytes>::type* x, typename Bytes<bytes>::type* y)
+{
+    const typename Bytes<bytes>::type a = *x;
+    *x = *y;
+    *y = a;
+}
+
+// ---- In square tiles of four neighbours from each quarter of the array. Tile m and the tile at half of table[m]
+// change places, both transposed, by the table of fill_reversal.
 
 constexpr int reversed4[] = {0, 2, 1, 3};
 
@@ -62,8 +79,75 @@ template <int bytes> void reverse_into(const void* from, void* to, int n, const 
     }
 }
 
+// ---- Large arrays
+
 namespace {
 
+template <int order> constexpr auto reversed = [] {
+    std::array<int, 1 << order> all{};
+    for (int i = 0; i < 1 << order; i++)
+        for (int bit = 0; bit < order; bit++) all[i] |= (i >> bit & 1) << (order - 1 - bit);
+    return all;
+}();
+
+} // namespace
+
+template <int bytes, int tile_order>
+void reverse_tiles(const void* from, void* to, int order, const int* partner, void* buffer)
+{
+    using E = typename Bytes<bytes>::type;
+    constexpr int rows = 1 << tile_order, line = 64 / bytes;
+    const int tiles = 1 << (order - 2 * tile_order), stride = 1 << (order - tile_order);
+    const E* const x = (const E*)from;
+    E* const y = (E*)to;
+    const auto take = [&](int column, E* tile) {
+        for (int i = 0; i < rows; i++) memcpy(tile + i * rows, x + column + i * stride, rows * bytes);
+    };
+    // Fetches the next tile meanwhile.
+    const auto put = [&](const E* tile, int column, int next) {
+        for (int i = 0; i < rows; i++) {
+            for (int j = 0; j < rows; j += line) __builtin_prefetch(x + next + i * stride + j);
+            for (int j = 0; j < rows; j++)
+                y[column + i * stride + j] = tile[reversed<tile_order>[j] * rows + reversed<tile_order>[i]];
+        }
+    };
+    E *const tile = (E*)buffer, *const second = tile + rows * rows;
+    for (int i = 0; i < tiles; i++) {
+        const int here = i * rows, there = partner[i];
+        if (x == y && there < here) continue;
+        take(there, tile);
+        if (x == y && there > here) {
+            take(here, second);
+            put(second, there, std::min(i + 1, tiles - 1) * rows);
+        }
+        put(tile, here, partner[std::min(i + 1, tiles - 1)]);
+    }
+}
+
+template void reverse_tiles<4, 6>(const void*, void*, int, const int*, void*);
+template void reverse_tiles<8, 5>(const void*, void*, int, const int*, void*);
+template void reverse_tiles<8, 6>(const void*, void*, int, const int*, void*);
+template void reverse_tiles<16, 5>(const void*, void*, int, const int*, void*);
+
+namespace {
+
+// ---- By a list of fill_exchanges
+
+template <int bytes> void reverse_by_list(void* data, int n, const int* list)
+{
+    using E = typename Bytes<bytes>::type;
+    if (n < 4) return;
+    E *const x = (E*)data, *const y = x + n / 2;
+    for (; *list; list += 2) {
+        const int i = list[0] / 2, j = list[1] / 2;
+        swap_bytes<bytes>(x + i, x + j);
+        swap_bytes<bytes>(x + i + 1, y + j);
+        swap_bytes<bytes>(y + i, x + j + 1);
+        swap_bytes<bytes>(y + i + 1, y + j + 1);
+    }
+    do swap_bytes<bytes>(x + *list / 2 + 1, y + *list / 2);
+    while (*++list);
+}
 template <int bytes> void reverse_into_by_list(const void* from, void* to, int n, const int* list)
 {
     memcpy(to, from, size_t(bytes) * n);

@@ -78,7 +78,8 @@ template <class T> char* fill_sine(int order, T* table)
         for (int k = 0; k <= quarter; k++) table[k] = fixed_sine(T())[k << (fixed_order - order)];
     else {
         const double step = 6.283185307179586 / (1 << order);
-        for (int k = 0; k <= quarter; k++) table[k] = k <= quarter / 2 ? std::sin(k * step) : std::cos((quarter - k) * step);
+        for (int k = 0; k <= quarter; k++)
+            table[k] = k <= quarter / 2 ? std::sin(k * step) : std::cos((quarter - k) * step);
     }
     return boundary(table + quarter + 1);
 }
@@ -180,7 +181,8 @@ template <class T> FftSizes fft_sizes(int order)
     constexpr int tile = FftLimits<T>::tile;
     FftSizes sizes = pass_sizes<T>(order);
     sizes.tables += reversal_bytes<T>(order);
-    if (order > FftLimits<T>::whole_reversal) sizes.work = std::max(sizes.work, int64_t(sizeof(Cx<T>)) << (2 * tile + 1));
+    if (order > FftLimits<T>::whole_reversal)
+        sizes.work = std::max(sizes.work, int64_t(sizeof(Cx<T>)) << (2 * tile + 1));
     return sizes;
 }
 
