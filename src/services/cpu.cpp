@@ -167,7 +167,8 @@ ZQR_EXPORT int zqr_serv_get_microarchitecture()
 {
     const int branch = zqr_serv_cbwr_get(1);
     if (asks_processor(branch) && !zqr_serv_zelto_cpu_true()) return 0;
-    static const int code = microarchitecture(zqr_serv_cpu_detect(), branch, features());
+    const int type = zqr_serv_cpu_detect();
+    static const int code = microarchitecture(type, branch, features());
     return code;
 }
 

@@ -27,10 +27,11 @@ int verbose_by_environment()
 
 const cpu::Caches& caches()
 {
-    static const cpu::Caches sizes = []() -> cpu::Caches {
+    // Detection may end the process, whose exit handlers may come here again: not within the initialization below.
+    const int branch = zqr_serv_cbwr_get(1), type = branch == 2 ? zqr_serv_cpu_detect() : 0;
+    static const cpu::Caches sizes = [&]() -> cpu::Caches {
         // Blocks, and with them the order of additions, must not depend on the machine when results are reproducible.
-        const int branch = zqr_serv_cbwr_get(1);
-        if (branch >= 8 || (branch == 2 && zqr_serv_cpu_detect() >= 5)) return {3, 32 << 10, 256 << 10, 4 << 20};
+        if (branch >= 8 || type >= 5) return {3, 32 << 10, 256 << 10, 4 << 20};
         if (branch != 1) return {2, 32 << 10, 256 << 10};
         const cpu::Caches found = cpu::data_caches([](int i) { return cpuid(4, i); });
         if (found[0] || cpuid(0x80000000).eax < 0x8000001d) return found;

@@ -41,7 +41,7 @@ ZQR_INLINE bool take(int* word)
 {
     std::atomic_ref lock(*word);
     int free = 0;
-    return lock.load(std::memory_order_relaxed) == 0 && lock.compare_exchange_strong(free, 1, std::memory_order_acquire);
+    return !lock.load(std::memory_order_relaxed) && lock.compare_exchange_strong(free, 1, std::memory_order_acquire);
 }
 
 } // namespace
@@ -49,9 +49,9 @@ ZQR_INLINE bool take(int* word)
 ZQR_EXPORT void zqr_serv_lock(int* word)
 {
     mark(1);
-    for (int i = 0; !take(word); i++) {
-        if (i < busy_waits) __builtin_ia32_pause();
-        else i = busy_waits, sched_yield();
+    for (int waits = 0; !take(word);) {
+        if (waits < busy_waits) waits++, __builtin_ia32_pause();
+        else sched_yield();
     }
 }
 

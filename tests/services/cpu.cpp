@@ -143,15 +143,20 @@ TEST(Detect, ForcedType)
     EXPECT_EQ(fresh({{"ZQR_DEBUG_CPU_TYPE", "abc"}}, detect).out, fresh({}, detect).out);
 }
 
-// The process ends after the lock is free: its exit handlers may come back.
-TEST(Detect, FailureLeavesTheLockFree)
+// The process ends with the lock free and nothing half initialized: its exit handlers may come back.
+TEST(Detect, FailureLetsExitHandlersIn)
 {
-    const Outcome o = fresh({{"ZQR_DEBUG_CPU_TYPE", "3"}}, [] {
-        atexit([] { printf("%d", zqr_serv_trylock(&ZQR_Detect_Cpu_Global_Lock)); });
-        zqr_serv_load_dll();
+    const Outcome o = fresh({{"ZQR_DEBUG_CPU_TYPE", "3"}, {"ZQR_CBWR", "AUTO"}}, [] {
+        atexit([] {
+            if (!zqr_serv_trylock(&ZQR_Detect_Cpu_Global_Lock)) _exit(3);
+            zqr_serv_unlock(&ZQR_Detect_Cpu_Global_Lock);
+            zqr_serv_get_cache_size(0);
+        });
+        zqr_serv_get_cache_size(0);
     });
     EXPECT_EQ(o.code, 1);
-    EXPECT_EQ(o.out.back(), '1');
+    const std::string report = "Zelto ZQR ERROR: CPU 3 is not supported.\n";
+    EXPECT_EQ(o.out, report + report);
 }
 
 TEST(Detect, ManyThreadsAtOnce)
