@@ -110,8 +110,8 @@ template <int R, int sign, int stride = 1, class Source, class T>
 ZQR_INLINE void first_pass(Source x, Work<Cx<T>> y, int n, const int* reversed)
 {
     constexpr int lanes = block<T> / 2, together = 4 / stride;
-    const int half = n / 2, part = stride * n / R;
-    ZQR_ROLLED for (int i = 0; i < n / together; i += R, y = y + R) {
+    const int half = n / 2, part = stride * n / R, end = n / together;
+    ZQR_ROLLED for (int i = 0; i < end; i += R, y = y + R) {
         const auto from = x + stride * reversed[i / (2 * stride)];
         unroll<together / lanes>([&](auto k) ZQR_LAMBDA {
             constexpr int first = k * lanes;
