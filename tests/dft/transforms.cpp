@@ -296,6 +296,7 @@ const Case cases[] = {
     {{1}}, {{2}}, {{3}}, {{4}}, {{8}}, {{16}}, {{17}}, {{32}}, {{60}}, {{64}}, {{89}}, {{97}}, {{1000}}, {{1155}}, {{2048}}, {{5040}},
     {{1}, 3}, {{7}, 1, spaced, spaced}, {{60}, 5}, {{60}, 5, spaced, dense}, {{60}, 5, dense, spaced}, {{1000}, 3, spaced, spaced},
     {{12}, 21, interleaved, interleaved}, {{12}, 21, interleaved, dense}, {{40}, 9, dense, interleaved},
+    {{60}, 128, interleaved, interleaved},  // neighbours a power of two apart
     // Planes and more
     {{1, 64}}, {{64, 1}}, {{2, 3}}, {{16, 8}}, {{40, 36}}, {{5, 33}, 3}, {{33, 20}, 2, spaced, spaced}, {{20, 33}, 2, spaced, dense},
     {{12, 18}, 7, interleaved, interleaved}, {{18, 12}, 7, interleaved, spaced}, {{18, 12}, 1, dense, turned}, {{9, 17}, 2, turned, dense},

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "dft/backends/moves.h"
+#include "dft/backends/plan_kernels.h"
+#include "dft/codelets/kernels.h"
 #include "dft/dfti/node.h"
 #include "services/core.h"
 #include <algorithm>
@@ -36,6 +38,15 @@ template <class T> struct Lines {
     bool interleaved() const { return abs(dist) < abs(stride); }
 };
 
+// Whether a line fits into the first-level cache. Neighbours share its cache lines, which must last until all of them are
+// done; a large power of two between them gives them few places.
+template <class T> bool stays_cached(const Lines<T>& line)
+{
+    constexpr unsigned ways = 8, way = 4096;
+    const unsigned step = line.stride * sizeof(T), spacing = std::clamp(step & -step, 64u, way);
+    return unsigned(line.n) <= ways * (way / spacing);
+}
+
 // Asks for memory that will soon be read.
 ZQR_INLINE void fetch(const void* from, unsigned bytes)
 {
@@ -46,20 +57,70 @@ ZQR_INLINE void fetch(const void* from, unsigned bytes)
 // in the cache.
 inline uint64_t line_pitch(uint64_t bytes) { return (bytes + 127) / 128 * 128 + 64; }
 
-// Transforms `count` lines. Those that are not contiguous go through rows of their own, a block at a time, and no line
+// Runs a dimension's kernel on lines of n numbers. Kernels want contiguous lines, but the codelet behind one takes any, as
+// many at once as fill a register.
+template <class In, class Out> class LineKernel {
+    using T = Real<Out>;
+    DimensionKernel kernel;
+    DftNode* record;
+    void* work;
+    Codelet<T> code = nullptr;
+    bool backward;
+    T scale;
+
+public:
+    LineKernel(DimensionKernel kernel, DftNode* record, void* work, int n) : kernel(kernel), record(record), work(work)
+    {
+        if constexpr (std::is_same_v<In, Out> && is_complex<In>) {
+            backward = kernel == codelet_kernel<T>(n, true);
+            if (!backward && kernel != codelet_kernel<T>(n, false)) return;
+            code = codelet<T>(n);
+            scale = backward ? commit_scale<T, true>(record) : commit_scale<T, false>(record);
+        }
+    }
+
+    // Whether lines can be transformed where they are.
+    bool takes(const Lines<const In>& from, const Lines<Out>& to) const
+    {
+        return (from.stride == 1 && to.stride == 1) || (code && stays_cached(from) && stays_cached(to));
+    }
+
+    // Transforms lines first ... first + count - 1.
+    int operator()(const Lines<const In>& from, const Lines<Out>& to, int first, int count) const
+    {
+        int status = 0;
+        if constexpr (std::is_same_v<In, Out> && is_complex<In>) {
+            constexpr int together = 16 / sizeof(In);
+            if (code && (together > 1 || from.stride != 1 || to.stride != 1)) {
+                for (int v = first; v < first + count; v += together) {
+                    const bool alone = v + together > first + count;
+                    code({from[v], from.stride, alone ? 0 : from.dist}, {to[v], to.stride, alone ? 0 : to.dist},
+                         backward, scale);
+                }
+                return 0;
+            }
+        }
+        for (int v = first; v < first + count && !status; v++) status = kernel((void*)from[v], to[v], record, work);
+        return status;
+    }
+};
+
+// Transforms `count` lines. Those that the kernel can't take go through rows of their own, a block at a time, and no line
 // of a block is written before all are read. In and Out may differ: a real line of n numbers becomes a complex one of
 // n / 2 + 1, or the reverse.
 template <class In, class Out>
 int run_lines(Lines<const In> from, Lines<Out> to, int count, DimensionKernel kernel, DftNode* record, void* work)
 {
     if (count < 1) return 0;
-    int status = 0;
-    if (from.stride == 1 && to.stride == 1) {
+    const LineKernel<In, Out> transform(kernel, record, work, from.n);
+    if (transform.takes(from, to)) {
         // Lines from memory come while the one before is transformed: a twelfth of the time of large planes.
-        const bool far = count * from.bytes() > 1 << 20;
-        for (int v = 0; v < count && !status; v++) {
-            if (far && v + 1 < count) fetch(from[v + 1], from.bytes());
-            status = kernel((void*)from[v], to[v], record, work);
+        const bool far = from.stride == 1 && count * from.bytes() > 1 << 20;
+        const int block = far ? 2 : count;
+        int status = 0;
+        for (int v = 0; v < count && !status; v += block) {
+            for (int next = v + block; next < std::min(v + 2 * block, count); next++) fetch(from[next], from.bytes());
+            status = transform(from, to, v, std::min(block, count - v));
         }
         return status;
     }
@@ -71,19 +132,23 @@ int run_lines(Lines<const In> from, Lines<Out> to, int count, DimensionKernel ke
     Scratch memory;
     char* rows = (char*)memory.get(block * pitch);
     if (!rows) return DFTI_MEMORY_ERROR;
+    const Lines<const In> in = {(const In*)rows, from.n, 1, int(pitch / sizeof(In))};
+    const Lines<Out> out = {(Out*)rows, to.n, 1, int(pitch / sizeof(Out))};
 
     for (int v = 0; v < count; v += block) {
         const int m = std::min(block, count - v);
-        gather_lines(from.n, m, (In*)rows, pitch / sizeof(In), from[v], from.stride, from.dist);
-        for (int r = 0; r < m; r++) {
+        gather_lines(from.n, m, (In*)rows, in.dist, from[v], from.stride, from.dist);
+        int status = 0;
+        for (int r = 0; r < m && !status; r += 2) {
             // A part of the next block; that is up to a tenth of the time of large arrays.
-            for (int i = r * from.n / m; interleaved && v + block < count && i < (r + 1) * from.n / m; i++) {
-                fetch(from[v + block] + i * from.stride, 128);
+            if (interleaved && v + block < count) {
+                const int end = std::min(r + 2, m) * from.n / m;
+                for (int i = r * from.n / m; i < end; i++) fetch(from[v + block] + i * from.stride, 128);
             }
-            status |= kernel(rows + r * pitch, rows + r * pitch, record, work);
+            status = transform(in, out, r, std::min(2, m - r));
         }
         if (status) return status;
-        scatter_lines(to.n, m, (const Out*)rows, pitch / sizeof(Out), to[v], to.stride, to.dist);
+        scatter_lines(to.n, m, (const Out*)rows, out.dist, to[v], to.stride, to.dist);
     }
     return 0;
 }

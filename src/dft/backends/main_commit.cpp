@@ -2,14 +2,12 @@
 #include "dft/backends/main_backend.h"
 #include "dft/backends/plan_kernels.h"
 #include "dft/backends/plans.h"
+#include "dft/codelets/kernels.h"
 #include <algorithm>
 #include <cmath>
 #include <initializer_list>
 
 extern "C" {
-// Straight-line code for 2 to 64 points: entry n - 2 transforms n.
-extern const zqr::DimensionKernel zqr_dft_r7v_zsmallradix_forward[64], zqr_dft_r7v_zsmallradix_inverse[64];
-
 #define ZQR_FOUR_STEP(t)                                                                              \
     int zqr_dft_r7v_x##t##_init_data_1d_via_2d(zqr::DftNode* dimension, zqr::DftNode* head);          \
     int zqr_dft_r7v_x##t##_1d_via_2d_f(void* in, void* out, zqr::DftNode*, void* work);               \
@@ -71,17 +69,16 @@ bool four_step_pays(const DftNode* d, const DftNode* head, bool wide)
 
 template <bool wide> void set_complex_kernels(DftNode* d, bool ordered)
 {
-    const int n = d->length;
-    if (!wide) {
-        if (ordered) set_kernels(d, single_complex, zqr_dft_r7v_xrvos_fwd_32fc, zqr_dft_r7v_xrvos_inv_32fc);
-        else set_kernels(d, single_complex, zqr_dft_r7v_xrvos_fwd_rev_32fc, zqr_dft_r7v_xrvos_inv_rev_32fc);
-    } else if (!ordered) {
-        set_kernels(d, double_complex, zqr_dft_r7v_xrvos_fwd_rev_64fc, zqr_dft_r7v_xrvos_inv_rev_64fc);
-    } else if (n >= 2 && n <= 64) {  // up to twice as fast as a plan
-        set_kernels(d, double_complex, zqr_dft_r7v_zsmallradix_forward[n - 2], zqr_dft_r7v_zsmallradix_inverse[n - 2]);
-    } else {
-        set_kernels(d, double_complex, zqr_dft_r7v_xrvos_fwd_64fc, zqr_dft_r7v_xrvos_inv_64fc);
-    }
+    using T = std::conditional_t<wide, double, float>;
+    constexpr KernelKind kind = wide ? double_complex : single_complex;
+#define PAIR(suffix) {zqr_dft_r7v_xrvos_fwd_##suffix, zqr_dft_r7v_xrvos_inv_##suffix}
+    constexpr DimensionKernel planned[2][2][2] = {  // [double][ordered][backward]
+        {PAIR(rev_32fc), PAIR(32fc)}, {PAIR(rev_64fc), PAIR(64fc)}};
+#undef PAIR
+    const auto& [forward, backward] = planned[wide][ordered];
+    const DimensionKernel codelet = codelet_kernel<T>(d->length, false);  // up to twice as fast as a plan
+    if (ordered && codelet) set_kernels(d, kind, codelet, codelet_kernel<T>(d->length, true));
+    else set_kernels(d, kind, forward, backward);
 }
 
 template <bool wide> int plan_complex(DftNode* d, DftNode* head)
@@ -146,10 +143,7 @@ template <bool wide> int plan_real(DftNode* d, DftNode* head)
     const int order = complex_spectrum ? 0 : head->packed_format - DFTI_CCS_FORMAT;
     if (order > 2) return DFTI_UNIMPLEMENTED;
     std::copy_n(real_primitives[wide][order], 2, d->real_primitives[wide]);
-    if (d->length >= 2 && d->length <= 64 && power_of_two(d->length) && head->in_stride == 1 && head->out_stride == 1) {
-        wide ? zqr_dft_r7v_set_codelet_df(d) : zqr_dft_r7v_set_codelet_sf(d);
-        return wide ? zqr_dft_r7v_set_codelet_db(d) : zqr_dft_r7v_set_codelet_sb(d);
-    }
+    if (set_short_kernels<std::conditional_t<wide, double, float>>(d)) return 0;
     if (wide) set_kernels(d, double_real, zqr_dft_r7v_xrvos_fwd_rtocomplex_64f, zqr_dft_r7v_xrvos_inv_complextor_64f);
     else set_kernels(d, single_real, zqr_dft_r7v_xrvos_fwd_rtocomplex_32f, zqr_dft_r7v_xrvos_inv_complextor_32f);
     return make_plan<real_plan, wide>(d);

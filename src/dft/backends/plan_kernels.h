@@ -19,12 +19,6 @@ int zqr_dft_r7v_xc_f2_1db(void* in, void* out, zqr::DftNode*, void* work);
 int zqr_dft_r7v_xc_f4_1df(void* in, void* out, zqr::DftNode*, void* work);
 int zqr_dft_r7v_xc_f4_1db(void* in, void* out, zqr::DftNode*, void* work);
 #undef ZQR_KERNELS
-
-// Install the kernels of real powers of two up to 64, which need no plan either.
-int zqr_dft_r7v_set_codelet_df(zqr::DftNode*);
-int zqr_dft_r7v_set_codelet_db(zqr::DftNode*);
-int zqr_dft_r7v_set_codelet_sf(zqr::DftNode*);
-int zqr_dft_r7v_set_codelet_sb(zqr::DftNode*);
 }
 
 namespace zqr {
@@ -51,6 +45,9 @@ struct PackedOrder {
     PackedOrder(int format, int n) : pairs(format == DFTI_PACK_FORMAT || (format == DFTI_PERM_FORMAT && n % 2) ? 1 : 2),
                                      middle(format == DFTI_PERM_FORMAT ? 1 : format == DFTI_PACK_FORMAT ? n - 1 : n) {}
 };
+
+// Gives a real dimension both kernels without a plan. False if its length has none.
+template <class T> bool set_short_kernels(DftNode*);
 
 // Whether the backward kernels read Perm order instead: its lines are no longer than the results.
 inline bool reads_perm(const DftNode* d) { return d->work_rank >= 2 && d->placement == DFTI_NOT_INPLACE && is_ccs(d); }

@@ -1,4 +1,4 @@
-#include "dft/codelets/codelet.h"
+#include "signal/codelets/codelet.h"
 
 namespace zqr {
 

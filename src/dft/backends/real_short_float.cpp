@@ -1,0 +1,5 @@
+#include "dft/backends/real_short.h"
+
+namespace zqr {
+ZQR_SHORT_REALS(s, float)
+} // namespace zqr
