@@ -40,15 +40,19 @@ template <int taps, class T> void add_products(const T* x, int n, const T* h, T*
         for (int j = std::max(0, i - n + 1); j < taps && j <= i; j++) sum += x[i - j] * h[j];
         y[i] += sum;
     };
-    for (int i = 0; i < taps - 1; i++) add_end(i);
-    const T* const from = x + taps - 1;
-    T* const to = y + taps - 1;
-    sweep<T>(n - taps + 1, 0, [&](auto at) {
-        Pack<T> sum = at.load(from) * factor[0];
-        for (int j = 1; j < taps; j++) sum += at.load(from - j) * factor[j];
-        at.store(to, at.load(to) + sum);
-    });
-    for (int i = n; i < n + taps - 1; i++) add_end(i);
+    const auto add = [&](const T* x, T* y) ZQR_LAMBDA {
+        Pack<T> sum = load(x) * factor[0];
+        for (int j = 1; j < taps; j++) sum += load(x - j) * factor[j];
+        store(y, load(y) + sum);
+    };
+    constexpr int size = Pack<T>::size;
+    int i = 0;
+    for (; i < taps - 1; i++) add_end(i);
+    for (; i + 2 * size <= n; i += 2 * size) {
+        add(x + i, y + i);
+        add(x + i + size, y + i + size);
+    }
+    for (; i < n + taps - 1; i++) add_end(i);
 }
 template <class T> void add_convolution(const T* x, int n, const T* h, int m, T* y)
 {
