@@ -143,5 +143,9 @@ int main(int argc, char** argv)
     }
     std::sort(chosen.begin(), chosen.end(), [](auto a, auto b) { return strcmp(a->name, b->name) < 0; });
     for (const Family* f : chosen) measure(*f);
-    return chosen.empty();
+    if (!chosen.empty()) return 0;
+    fprintf(stderr, "There are:");
+    for (const Family* f = families; f; f = f->next) fprintf(stderr, " %s", f->name);
+    fprintf(stderr, "\n");
+    return 1;
 }

@@ -1,15 +1,11 @@
 // What the core library does for transforms: creators and reports that go to this processor's branch, memory and
 // tables of the signal-processing layer.
 #include "common/zqr.h"
+#include "services/core.h"
 #include <cmath>
 #include <cstddef>
 #include <dlfcn.h>
 #include <numbers>
-
-extern "C" {
-void* zqr_serv_allocate(size_t bytes, size_t align);
-void zqr_serv_deallocate(void* block);
-}
 
 namespace zqr {
 namespace {

@@ -1,6 +1,7 @@
 // Bounded copies, formatting and printing. A destination is never written past its size and, where it is text,
 // always ends in a 0; what does not fit is cut.
 #include "common/zqr.h"
+#include "services/core.h"
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>

@@ -1,8 +1,7 @@
 // The product that each column of a tridiagonal reduction needs: y = beta y + alpha H x, where only the last k columns
 // (upper) or the first k (lower) of the symmetric or Hermitian H are not zero.
 #include "blas/level2/sweep.h"
-
-extern "C" int zqr_serv_cbwr_get(int what);
+#include "zqr/service.h"
 
 namespace zqr {
 namespace {

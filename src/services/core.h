@@ -31,6 +31,9 @@ int zqr_serv_sscanf_s(const char* text, const char* format, ...);
 int zqr_serv_printf_s(const char* format, ...);
 int zqr_serv_fprintf_s(FILE* stream, const char* format, ...);
 int zqr_serv_fprintf_stderr_s(const char* format, ...);
+
+void zqr_serv_print_verbose_info(int, const char* line, double seconds);
+void zqr_serv_get_version_string_c(char* text, int size);
 }
 
 namespace zqr {

@@ -64,7 +64,8 @@ const int* forced_cpu_type()
     static int type;
     static const bool forced = [] {
         char value[30];
-        return zqr_serv_getenv("ZQR_DEBUG_CPU_TYPE", value, sizeof value) > 0 && zqr_serv_sscanf_s(value, "%i", &type) == 1;
+        const bool given = zqr_serv_getenv("ZQR_DEBUG_CPU_TYPE", value, sizeof value) > 0;
+        return given && zqr_serv_sscanf_s(value, "%i", &type) == 1;
     }();
     return forced ? &type : nullptr;
 }
@@ -95,7 +96,8 @@ int real_cpu_type(bool& fatal)
     return type;
 }
 
-ZQR_EXPORT void __zqr_get_cpuid_regs(uint32_t leaf, uint32_t subleaf, uint32_t* eax, uint32_t* ebx, uint32_t* ecx, uint32_t* edx)
+ZQR_EXPORT void __zqr_get_cpuid_regs(uint32_t leaf, uint32_t subleaf, uint32_t* eax, uint32_t* ebx, uint32_t* ecx,
+                                     uint32_t* edx)
 {
     const Regs r = cpuid(leaf, subleaf);
     *eax = r.eax, *ebx = r.ebx, *ecx = r.ecx, *edx = r.edx;
@@ -149,13 +151,17 @@ ZQR_EXPORT int zqr_serv_cpuhashzb()
 
 ZQR_EXPORT int zqr_serv_cpuisbulldozer()
 {
-    return asks_processor() && made_by(answers(), "AuthenticAMD") && has(features(), mask(AVX)) && answers().extended1.ecx & bit(16);
+    return asks_processor() && made_by(answers(), "AuthenticAMD") && has(features(), mask(AVX)) &&
+           answers().extended1.ecx & bit(16);
 }
 
 ZQR_EXPORT int zqr_serv_cpuisovrasse4_2() { return asks_processor() && has(features(), low_power_sse4_2); }
 ZQR_EXPORT int zqr_serv_cpuisovrassse3() { return asks_processor() && has(features(), low_power_ssse3); }
 ZQR_EXPORT int zqr_serv_cpuisitbarcelona() { return 0; }
-ZQR_EXPORT int zqr_serv_cpuisvwt() { return asks_processor() && has(features(), mask(MPX)) && !has(features(), mask(AVX512DQ)); }
+ZQR_EXPORT int zqr_serv_cpuisvwt()
+{
+    return asks_processor() && has(features(), mask(MPX)) && !has(features(), mask(AVX512DQ));
+}
 
 ZQR_EXPORT int zqr_serv_cpuisjpx()
 {

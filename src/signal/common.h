@@ -2,12 +2,10 @@
 #pragma once
 
 #include "common/simd.h"
+#include "services/core.h"
 
 #include <cstddef>
 #include <cstdint>
-
-extern "C" void* zqr_serv_allocate(size_t bytes, size_t align);
-extern "C" void zqr_serv_deallocate(void* p);
 
 namespace zqr {
 

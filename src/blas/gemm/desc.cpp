@@ -1,13 +1,7 @@
 #include "blas/gemm/desc.h"
+#include "services/core.h"
 #include <algorithm>
 #include <cstdint>
-
-extern "C" {
-int zqr_serv_cpuhasgqa();
-void zqr_serv_cache_info(int64_t sizes[5]);
-void* zqr_serv_allocate(size_t bytes, size_t align);
-void zqr_serv_deallocate(void*);
-}
 
 namespace zqr {
 namespace {

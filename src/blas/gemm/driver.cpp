@@ -1,9 +1,8 @@
 #include "blas/gemm/desc.h"
 #include "blas/gemm/pack.h"
+#include "services/core.h"
 #include <algorithm>
 #include <cstdint>
-
-extern "C" int zqr_serv_check_ptr_and_warn(const void* block, const char* routine);
 
 namespace zqr {
 namespace {

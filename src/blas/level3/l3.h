@@ -2,14 +2,9 @@
 #pragma once
 
 #include "blas/gemm/desc.h"
+#include "services/core.h"
 #include <algorithm>
 #include <cstddef>
-
-extern "C" {
-void* zqr_serv_allocate(size_t bytes, size_t align);
-void zqr_serv_deallocate(void* block);
-int zqr_serv_check_ptr_and_warn(const void* block, const char* routine);
-}
 
 namespace zqr {
 

@@ -3,11 +3,6 @@
 #include "services/core.h"
 #include <algorithm>
 
-extern "C" {
-void zqr_serv_print_verbose_info(int, const char* line, double seconds);
-void zqr_serv_get_version_string_c(char* text, int size);
-}
-
 namespace zqr {
 namespace {
 

@@ -3,14 +3,10 @@
 #pragma once
 
 #include "blas/compact/lanes.h"
+#include "zqr/service.h"
 #include <algorithm>
 #include <cstdint>
 #include <emmintrin.h>
-
-extern "C" {
-float zqr_serv_int2f_ceil(const int* n);
-double zqr_serv_int2d_ceil(const int* n);
-}
 
 namespace zqr::compact {
 

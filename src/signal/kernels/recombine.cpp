@@ -1,10 +1,9 @@
 // Real transforms of even length n = 2 m through complex ones of length m, which take the numbers in pairs. The
 // tables hold two values for each k = 1 to n / 4, rounded up; double ones in pairs: both first values, both second.
+#include "services/core.h"
 #include "signal/gen/real.h"
 
 #include <cstdint>
-
-extern "C" void* zqr_serv_allocate(size_t bytes, size_t align);
 
 namespace zqr {
 
