@@ -1,22 +1,60 @@
 // Products of which one triangle is wanted: updates of rank k and 2k, and gemmt.
 #include "blas/level3/factors.h"
+#include "blas/level3/triangular_tile.h"
 
 namespace zqr {
 namespace {
 
-// C += the products on one triangle of order n, from row and column `at` on. It is halved until the squares on its
-// diagonal are small; those pass through w. The second product, if there is one, is the first one transposed
-// (Hermitian: conjugated too), so that a single square serves both.
-template <int products> constexpr int smallest = products == 2 ? 64 : 32;
+// C += the product on one triangle of a square. The rounding is the double complex Hermitian update's own: steps go 32
+// at a time, and alpha multiplies their sums.
+void add_square(bool upper, int at, int n, const Factors<Cx<double>>& product, Cx<double>* c, int ldc)
+{
+    using T = Cx<double>;
+    constexpr int most = 32, rows = Unknown<T>::vectors;
+    const bool plain = is(&product.transa, 'N');
+    const auto a = [&](int i, int l) {
+        return plain ? product.a[at + i + l * product.lda] : conj(product.a[l + (at + i) * product.lda]);
+    };
+    Factor<T> factors[most][most];
+    Unknown<T> x[most];
+    blocks(product.k, most, true, [&](Block l) {
+        for (int j = 0; j < n; j++)
+            for (int s = 0; s < l.size; s++) factors[j][s].set(conj(a(j, l.at + s)));
+        blocks(n, rows, true, [&](Block i) {
+            for (int s = 0; s < l.size; s++)
+                for (int r = 0; r < rows; r++) x[s].set(r, all(r < i.size ? a(i.at + r, l.at + s) : T(0)).v);
+            for (int j = upper ? i.at : 0; j < (upper ? n : i.rest); j++) {
+                Vector<T> sum[rows] = {};
+                for (int s = 0; s < l.size; s++) {
+                    const auto factor = factors[j][s].load();
+                    for (int r = 0; r < rows; r++) sum[r] += x[s].times(factor, r);
+                }
+                for (int r = upper ? 0 : std::max(j - i.at, 0); r < (upper ? std::min(i.size, j - i.at + 1) : i.size); r++) {
+                    T& t = c[i.at + r + j * ldc];
+                    t = {t.re + product.alpha.re * sum[r][0], i.at + r == j ? 0 : t.im + product.alpha.re * sum[r][1]};
+                }
+            }
+        });
+    });
+}
 
+// The order of the squares on the diagonal. Two products share theirs, so that its other half is of use.
+template <class T, int products> constexpr int square_order = products == 1 ? 32 : sizeof(T) == 16 ? 64 : 128;
+
+// C += the products on one triangle of order n, from row and column `at` on. It is halved down to squares on its
+// diagonal, which pass through w. The second product, if there is one, is the first one transposed (Hermitian: conjugated
+// too), so that a single square serves both.
 template <bool hermitian, class T, int products>
 void add_products(bool upper, int at, int n, const Factors<T> (&product)[products], T* w, T* c, int ldc)
 {
-    if (n <= smallest<products>) {
+    constexpr int order = square_order<T, products>;
+    if (n <= order) {
+        T* square = c + at + at * ldc;
+        if constexpr (hermitian && products == 1 && sizeof(T) == 16) return add_square(upper, at, n, *product, square, ldc);
         product[0].multiply(at, n, at, n, T(0), w, n);
-        return add_triangle<hermitian, products == 2>(upper, n, w, n, c + at + at * ldc, ldc);
+        return add_triangle<hermitian, products == 2>(upper, n, w, n, square, ldc);
     }
-    const int half = (n / 2 + 7) & ~7, middle = at + half, rest = n - half;  // whole register tiles
+    const int half = (n / 2 + order - 1) / order * order, middle = at + half, rest = n - half;
     add_products<hermitian>(upper, at, half, product, w, c, ldc);
     for (const auto& p : product) {
         if (upper) p.multiply(at, half, middle, rest, T(1), c + at + middle * ldc, ldc);
@@ -28,8 +66,8 @@ void add_products(bool upper, int at, int n, const Factors<T> (&product)[product
 template <bool hermitian, class T, int products>
 void add_products(const char* uplo, int n, const Factors<T> (&product)[products], T* c, int ldc)
 {
-    constexpr int most = smallest<products>;
-    alignas(64) T w[most * most];
+    constexpr int order = square_order<T, products>;
+    alignas(64) T w[order * order];
     add_products<hermitian>(is(uplo, 'U'), 0, n, product, w, c, ldc);
 }
 

@@ -23,10 +23,12 @@ template <class T, bool left> struct Product {
         const int away = forward ? -1 : 1;
         for (int terms = order - 1; terms >= 0; terms--) {
             const int i = forward ? terms : order - 1 - terms;
-            if (!left) diagonal(i);
+            // On the left it comes first in one row only: the first of three that fill no group of four.
+            const bool diagonal_first = !left || (!forward && terms == 2 && order % 4 == 3);
+            if (diagonal_first) diagonal(i);
 #pragma GCC unroll 4
             for (int k = 1; k <= terms; k++) term(i, i + k * away);
-            if (left) diagonal(i);
+            if (!diagonal_first) diagonal(i);
             finish(i);
         }
     }

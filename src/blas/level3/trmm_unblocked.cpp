@@ -7,9 +7,9 @@ namespace zqr {
 namespace {
 
 // B = op(A) B, one or two rows at a time. These gather the terms of the rows after them, in as many sums as a register
-// has lanes, or hand theirs out to the rows before them.
+// has lanes, or hand theirs out to the rows before them. What the rows have from each other comes first or last.
 template <int together, bool gather, class T, class Column>
-void multiply_left(const TriangularSystem<T>& s, Column column)
+void multiply_left(const TriangularSystem<T>& s, Column column, bool own_last = false)
 {
     const bool plain = s.op == Op::plain, lower = s.forward();
     const auto factor = [&](int i, int k) { return plain ? column(k)[i] : column(i)[k]; };
@@ -18,13 +18,15 @@ void multiply_left(const TriangularSystem<T>& s, Column column)
         const T* guide = s.b + std::min(j | (together - 1), s.n - 1) * s.ldb;
         blocks(s.m, together, !lower, [&](Block x) {
             const int i = x.at, last = i + x.size - 1;
-            Pack<T> sum[together] = {};
-            for (int r = 0; r < x.size; r++)
-                sum[r] = load1(b + i + r) * all(s.unit ? T(1) : factor(i + r, i + r));
-            if (last > i) {
-                if (lower) sum[together - 1] += load1(b + i) * all(factor(last, i));
-                else sum[0] += load1(b + last) * all(factor(i, last));
-            }
+            Pack<T> sum[together];
+            std::fill_n(sum, together, all(T(-0.0)));  // keeps the sign of a zero that is all there is
+            const auto add_own = [&] {
+                if (last > i && lower) sum[together - 1] += load1(b + i) * all(factor(last, i));
+                if (last > i && !lower) sum[0] += load1(b + last) * all(factor(i, last));
+                for (int r = 0; r < x.size; r++)
+                    sum[r] += load1(b + i + r) * all(s.unit ? T(1) : factor(i + r, i + r));
+            };
+            if (!own_last) add_own();
             if constexpr (gather) {
                 const int peeled = plain ? -x.rest & (Pack<T>::size - 1) : peel(guide + x.rest);
                 sweep<T>(x.left, peeled, [&](auto at) {
@@ -38,6 +40,7 @@ void multiply_left(const TriangularSystem<T>& s, Column column)
                 for (int k = s.upper ? 0 : last + 1, end = s.upper ? i : s.m; k < end; k++)
                     b[k] += last > i ? first[k] * t + second[k] * u : first[k] * t;
             }
+            if (own_last) add_own();
             for (int r = 0; r < x.size; r++) store1(b + i + r, sum[r]);
         });
     }
@@ -98,7 +101,7 @@ template <class T> void multiply_packed(const TriangularSystem<T>& s, T alpha)
     const Packed<const T> column{s.a, (unsigned)s.order(), s.upper};
     if (!s.left) return multiply_right(s, column, alpha);
     scale_matrix(s.m, s.n, alpha, s.b, s.ldb);
-    if (s.op != Op::plain) return multiply_left<2, true>(s, column);
+    if (s.op != Op::plain) return multiply_left<2, true>(s, column, s.upper);
     const int fours = s.n & -4;
     multiply_left<2, false>(s.part(0, s.m, 0, fours), column);
     multiply_left<1, false>(s.part(0, s.m, fours, s.n - fours), column);

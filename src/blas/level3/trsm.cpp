@@ -6,6 +6,20 @@
 #include <type_traits>
 
 namespace zqr {
+
+#define SOLVE_VECTOR(name, T)                                                                                        \
+    extern "C" void name(const char* uplo, const char* trans, const char* diag, const int* n, const T* a,            \
+                         const int* lda, T* x, const int* incx);                                                     \
+    static void solve_vector(char uplo, char trans, char diag, int n, const T* a, int lda, T* x)                     \
+    {                                                                                                                \
+        const int inc = 1;                                                                                           \
+        name(&uplo, &trans, &diag, &n, a, &lda, x, &inc);                                                            \
+    }
+SOLVE_VECTOR(zqr_blas_r7v_strsv, float)
+SOLVE_VECTOR(zqr_blas_r7v_xdtrsv, double)
+SOLVE_VECTOR(zqr_blas_r7v_ctrsv, Cx<float>)
+SOLVE_VECTOR(zqr_blas_r7v_ztrsv, Cx<double>)
+
 namespace {
 
 // Each level cuts what it gets into blocks, so that most of the work is left to large products.
@@ -22,6 +36,12 @@ template <class T, int level> void solve_level(const TriangularSystem<T>& s)
     }
 }
 
+template <class T> void solve_columns(const TriangularSystem<T>& s)
+{
+    for (int j = 0; j < s.n; j++)
+        solve_vector(s.upper ? 'U' : 'L', "NTC"[(int)s.op], s.unit ? 'U' : 'N', s.m, s.a, s.lda, s.b + j * s.ldb);
+}
+
 // By their bits: a comparison may take subnormal numbers for zero.
 bool subnormal(float t) { return std::bit_cast<uint32_t>(t) * 2 - 1 < (1u << 24) - 1; }
 bool subnormal(double t) { return std::bit_cast<uint64_t>(t) * 2 - 1 < (1ull << 53) - 1; }
@@ -35,7 +55,12 @@ template <class T> int has_subnormal(const int* count, const T* x, const int* in
 }
 } // namespace
 
-template <class T> void solve(const TriangularSystem<T>& s) { solve_level<T, 0>(s); }
+template <class T> void solve(const TriangularSystem<T>& s)
+{
+    // For so few columns it would take longer to arrange A for the panels than to solve.
+    if (s.left && s.n <= 2) s.by_blocks(32, s.n, solve_columns<T>);
+    else solve_level<T, 0>(s);
+}
 template void solve(const TriangularSystem<double>&);
 
 // ---- Exported names
@@ -92,8 +117,9 @@ template <class T> void inner(ARGUMENTS(T))
 {
     const auto s = decode(side, uplo, transa, diag, m, n, a, lda, b, ldb);
     if (s.left) return solve_unblocked(s, *alpha);
-    scale_matrix(s.m, s.n, *alpha, s.b, s.ldb);
+    if (s.op == Op::plain) scale_matrix(s.m, s.n, *alpha, s.b, s.ldb);
     solve_small(s);
+    if (s.op != Op::plain) scale_matrix(s.m, s.n, *alpha, s.b, s.ldb);
 }
 
 // A diagonal block. What the name of the kernel settles is not read: an option of 0 is the caller's, and a

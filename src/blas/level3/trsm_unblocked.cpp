@@ -1,18 +1,9 @@
+#include "blas/level3/quotient.h"
 #include "blas/level3/trsm.h"
 #include "common/simd.h"
 
 namespace zqr {
 namespace {
-
-// Complex quotients are formed in the next wider format, where the square of no divisor overflows or vanishes.
-template <class T> ZQR_INLINE T quotient(T x, T d) { return x / d; }
-template <class Wide, class T> ZQR_INLINE Cx<T> wide_quotient(Cx<T> x, Cx<T> d)
-{
-    const Wide xr = x.re, xi = x.im, dr = d.re, di = d.im, s = dr * dr + di * di;
-    return {T((dr * xr + di * xi) / s), T((dr * xi - di * xr) / s)};
-}
-ZQR_INLINE Cx<float> quotient(Cx<float> x, Cx<float> d) { return wide_quotient<double>(x, d); }
-ZQR_INLINE Cx<double> quotient(Cx<double> x, Cx<double> d) { return wide_quotient<long double>(x, d); }
 
 template <class T> void subtract_multiple(int n, T t, const T* x, T* y)
 {

@@ -62,11 +62,13 @@ template <class T, class Alpha, class Beta, int products> struct TriangleUpdate 
         }
     }
 
-    // op(X) is stored by rows. The steps of a sum are in the lanes, from a boundary of the last operand on.
+    // op(X) is stored by rows. The steps of a sum are in the lanes, from a boundary of the last operand on; single
+    // numbers of a Y that is stored by rows go one by one.
     template <int rows> void dots(int i, int j, bool in_order = false) const
     {
         const Product& last = product[products - 1];
-        const int boundary = peel(last.op_y == Op::plain ? last.y + j * last.ldy : last.x + (i + rows - 1) * last.ldx);
+        const int boundary = last.op_y == Op::plain ? peel(last.y + j * last.ldy)
+                           : sizeof(T) == 4 ? -1 : peel(last.x + (i + rows - 1) * last.ldx);
         Pack<T> sums[products * rows] = {};
         sweep<T>(k, in_order ? -1 : boundary, [&](auto at) {
             for (int p = 0; p < products; p++) {
