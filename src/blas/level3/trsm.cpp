@@ -7,18 +7,13 @@
 
 namespace zqr {
 
-#define SOLVE_VECTOR(name, T)                                                                                        \
-    extern "C" void name(const char* uplo, const char* trans, const char* diag, const int* n, const T* a,            \
-                         const int* lda, T* x, const int* incx);                                                     \
-    static void solve_vector(char uplo, char trans, char diag, int n, const T* a, int lda, T* x)                     \
-    {                                                                                                                \
-        const int inc = 1;                                                                                           \
-        name(&uplo, &trans, &diag, &n, a, &lda, x, &inc);                                                            \
-    }
-SOLVE_VECTOR(zqr_blas_r7v_strsv, float)
-SOLVE_VECTOR(zqr_blas_r7v_xdtrsv, double)
-SOLVE_VECTOR(zqr_blas_r7v_ctrsv, Cx<float>)
-SOLVE_VECTOR(zqr_blas_r7v_ztrsv, Cx<double>)
+#define VECTOR_SOLVER(name, T)                                                                                     \
+    extern "C" void name(const char*, const char*, const char*, const int*, const T*, const int*, T*, const int*); \
+    static constexpr auto vector_solver(T) { return name; }
+VECTOR_SOLVER(zqr_blas_r7v_strsv, float)
+VECTOR_SOLVER(zqr_blas_r7v_xdtrsv, double)
+VECTOR_SOLVER(zqr_blas_r7v_ctrsv, Cx<float>)
+VECTOR_SOLVER(zqr_blas_r7v_ztrsv, Cx<double>)
 
 namespace {
 
@@ -36,12 +31,6 @@ template <class T, int level> void solve_level(const TriangularSystem<T>& s)
     }
 }
 
-template <class T> void solve_columns(const TriangularSystem<T>& s)
-{
-    for (int j = 0; j < s.n; j++)
-        solve_vector(s.upper ? 'U' : 'L', "NTC"[(int)s.op], s.unit ? 'U' : 'N', s.m, s.a, s.lda, s.b + j * s.ldb);
-}
-
 // By their bits: a comparison may take subnormal numbers for zero.
 bool subnormal(float t) { return std::bit_cast<uint32_t>(t) * 2 - 1 < (1u << 24) - 1; }
 bool subnormal(double t) { return std::bit_cast<uint64_t>(t) * 2 - 1 < (1ull << 53) - 1; }
@@ -55,12 +44,7 @@ template <class T> int has_subnormal(const int* count, const T* x, const int* in
 }
 } // namespace
 
-template <class T> void solve(const TriangularSystem<T>& s)
-{
-    // For so few columns it would take longer to arrange A for the panels than to solve.
-    if (s.left && s.n <= 2) s.by_blocks(32, s.n, solve_columns<T>);
-    else solve_level<T, 0>(s);
-}
+template <class T> void solve(const TriangularSystem<T>& s) { solve_level<T, 0>(s); }
 template void solve(const TriangularSystem<double>&);
 
 // ---- Exported names
@@ -78,20 +62,27 @@ TriangularSystem<T> decode(const char* side, const char* uplo, const char* trans
     return {is(side, 'L'), is(uplo, 'U'), !is(diag, 'N'), op<T>(transa), *m, *n, a, *lda, b, *ldb};
 }
 
+template <class T> void solve_columns(const TriangularSystem<T>& s)
+{
+    const char uplo = s.upper ? 'U' : 'L', trans = "NTC"[(int)s.op], diag = s.unit ? 'U' : 'N';
+    const int inc = 1;
+    for (int j = 0; j < s.n; j++)
+        vector_solver(T())(&uplo, &trans, &diag, &s.m, s.a, &s.lda, s.b + j * s.ldb, &inc);
+}
+
 template <class T> void trsm(ARGUMENTS(T))
 {
     const auto s = decode(side, uplo, transa, diag, m, n, a, lda, b, ldb);
     if (s.m <= 0 || s.n <= 0) return;
     const int order = s.order(), next = s.lda + 1;
-    if (*alpha == 0) scale_matrix(s.m, s.n, *alpha, s.b, s.ldb);
-    else if (!s.unit && has_subnormal(&order, s.a, &next)) solve_unblocked(s, *alpha);  // reciprocals may overflow
-    else if constexpr (sizeof(T) == 16) {
-        solve(s);
-        zqr_blas_r7v_zgemm_mscale(m, n, alpha, b, ldb);
-    } else {
-        scale_matrix(s.m, s.n, *alpha, s.b, s.ldb);
-        solve(s);
-    }
+    if (*alpha == 0) return scale_matrix(s.m, s.n, *alpha, s.b, s.ldb);
+    if (!s.unit && has_subnormal(&order, s.a, &next)) return solve_unblocked(s, *alpha);  // reciprocals may overflow
+
+    constexpr bool alpha_last = sizeof(T) == 16;
+    if (!alpha_last) scale_matrix(s.m, s.n, *alpha, s.b, s.ldb);
+    if (s.left && s.n <= 2) s.by_blocks(32, s.n, solve_columns<T>);  // arranging A for more would take longer
+    else solve(s);
+    if constexpr (alpha_last) zqr_blas_r7v_zgemm_mscale(m, n, alpha, b, ldb);
 }
 
 template <class T> void unblocked(ARGUMENTS(T))

@@ -157,6 +157,29 @@ template <class T> T sum(const T* a, const T* b, int k, int lead, int lanes)
     return part[0];
 }
 
+TEST(RankUpdate, HermitianSquaresTake32StepsAtATime)
+{
+    using T = Cx<double>;
+    const int n = 3, k = 70;
+    const double alpha = 0.3, beta = 1;
+    for (const char* trans : {"N", "C"}) {
+        std::vector<T> x(n * k), a(n * k), c(n * n, T(1, 1));
+        for (T& t : x) t = {whole(1 << 20) * 0x1.234567p-20, whole(1 << 20) * 0x1.234567p-20};
+        for (int i = 0; i < n; i++)
+            for (int l = 0; l < k; l++) *trans == 'N' ? a[i + l * n] = x[i * k + l] : a[l + i * k] = conj(x[i * k + l]);
+        zqr_blas_zherk("L", trans, &n, &k, &alpha, a.data(), *trans == 'N' ? &n : &k, &beta, c.data(), &n);
+        for (int i = 0; i < n; i++) {
+            T want = {1, double(i > 0)};
+            for (int first = 0; first < k; first += 32) {
+                T sum = 0;
+                for (int l = first; l < std::min(first + 32, k); l++) sum += x[i * k + l] * conj(x[l]);
+                want = {want.re + alpha * sum.re, i ? want.im + alpha * sum.im : 0};
+            }
+            EXPECT_TRUE(c[i] == want) << trans << i;
+        }
+    }
+}
+
 extern "C" Call zqr_blas_r7v_dsyrk_ln, zqr_blas_r7v_dsyrk_un, zqr_blas_r7v_dsyrk_lt, zqr_blas_r7v_dsyrk_ut;
 
 TEST(RankUpdate, SumsInParts)

@@ -213,6 +213,20 @@ TEST(Trmm, LeftBlocksSumInLanes)
     }
 }
 
+// A pair of rows adds what it has itself to the sum of the rest.
+TEST(PackedTrmm, OwnTermsComeLast)
+{
+    const int m = 6, n = 1;
+    const double one = 1;
+    std::vector<double> a(m * (m + 1) / 2), b(m);
+    std::generate(a.begin(), a.end(), fraction), std::generate(b.begin(), b.end(), fraction);
+    auto x = b;
+    zqr_blas_r7v_dptrmm_pst("L", "U", "T", "N", &m, &n, &one, a.data(), x.data(), &m);
+    const double* last = &a[m * (m - 1) / 2];
+    const double sum = (last[0] * b[0] + last[2] * b[2]) + (last[1] * b[1] + last[3] * b[3]);
+    EXPECT_EQ(x[5], last[5] * b[5] + (last[4] * b[4] + sum));
+}
+
 TEST(Trmm, RightBlocksAddColumnsInOrder)
 {
     const int m = 3, n = 6;
