@@ -39,7 +39,12 @@ template <class P> P* allocate(int64_t bytes)
 
 // The caller's work buffer from its next 64-byte boundary, or one that lasts as long as the call.
 template <class T> class WorkBuffer {
+    Cx<T>* const own;
+
 public:
+    Cx<T>* const start;
+    const bool missing;
+
     WorkBuffer(void* given, int bytes)
         : own(given || bytes <= 0 ? nullptr : allocate<Cx<T>>(bytes)),
           start(own ? own : aligned((Cx<T>*)given)),
@@ -51,13 +56,6 @@ public:
         if (own) zqr_serv_deallocate(own);
     }
     WorkBuffer(const WorkBuffer&) = delete;
-
-private:
-    Cx<T>* const own;
-
-public:
-    Cx<T>* const start;
-    const bool missing;
 };
 
 template <class T> void scale(T* x, int n, T factor)

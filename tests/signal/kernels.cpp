@@ -1,4 +1,5 @@
 // Every kernel of a short length against its definition in wider precision.
+#include "signal/dft/exported.h"
 #include "signal/dft/kernels.h"
 
 #include <cmath>
@@ -8,21 +9,10 @@
 
 using namespace zqr;
 
-#define DECLARE(T, C, c, r)                                                                                \
-    void zqr_dft_r7v_ownscDft_Dir_##c(const C*, C*, int, int, const T*, T*);                               \
-    void zqr_dft_r7v_ownscDft_Dir_##r(const T*, const T*, T*, T*, int, int, const T*, T*);                 \
-    void zqr_dft_r7v_ownsrDftFwd_Dir_##r(const T*, T*, int, const T*, T*);                                 \
-    void zqr_dft_r7v_ownsrDftInv_Dir_##r(const T*, T*, int, const T*, T*);                                 \
-    int zqr_dft_r7v_ownsGetSizeTabDftFwdRec_##r(int);                                                      \
-    T* zqr_dft_r7v_ownsCreateTabDftFwdRec_##r(int, const C*);                                              \
-    char* zqr_dft_r7v_ownsInitTabDftFwdRec_##r(int, const C*, char*);                                      \
-    char* zqr_dft_r7v_ownsInitTabDftInvRec_##r(int, const C*, char*);                                      \
-    void zqr_dft_r7v_ownsrDftFwdRecombine_##r(T*, int, const void*);                                       \
-    void zqr_dft_r7v_ownsrDftInvRecombine_##r(const T*, T*, int, const void*);
 extern "C" {
+double* zqr_dft_r7v_ownsCreateTabDftFwdRec_64f(int n, const Cx<double>* roots);
+float* zqr_dft_r7v_ownsCreateTabDftFwdRec_32f(int n, const Cx<float>* roots);
 void zqr_serv_deallocate(void*);
-DECLARE(double, Cx<double>, 64fc, 64f)
-DECLARE(float, Cx<float>, 32fc, 32f)
 }
 
 namespace {
@@ -199,24 +189,36 @@ TYPED_TEST(Kernels, Identities)
     });
 }
 
-// ---- Direct sums and the recombination of real transforms
+// Sums of odd lengths add up from the first pair on. x[0] joins them last, or second where the parts lie apart.
+TYPED_TEST(Kernels, SumsKeepTheirOrder)
+{
+    using T = TypeParam;
+    for (int n : {3, 5, 7, 11, 13}) {
+        const auto root = [n](int k) {  // in the precision of the kernels
+            const double angle = 2 * M_PI * (2 * (k % n) < n ? k % n : n - k % n) / n;
+            return n == 3 ? Cx<T>(-0.5, k % n == 1 ? sqrt(0.75) : -sqrt(0.75))
+                          : Cx<T>(cos(angle), 2 * (k % n) < n ? sin(angle) : -sin(angle));
+        };
+        const auto x = noise<T>(2 * n);
+        Numbers<T> re, im, y(2 * n), y_re(n), y_im(n);
+        for (int i = 0; i < n; i++) { re.push_back(x[2 * i]); im.push_back(x[2 * i + 1]); }
+        dft_kernel<ComplexKernel<T>>(forward, n)((const Cx<T>*)x.data(), (Cx<T>*)y.data());
+        dft_kernel<SplitKernel<T>>(forward, n)(re.data(), im.data(), y_re.data(), y_im.data());
+        for (int k = 1; 2 * k < n; k++) {
+            T last = 0, second = 0, sines = 0;  // of the real part
+            for (int j = 1; 2 * j < n; j++) {
+                const T term = root(j * k).re * (re[j] + re[n - j]);
+                last = j == 1 ? term : last + term;
+                second = j == 1 ? term + re[0] : second + term;
+                sines += root(j * k).im * (im[j] - im[n - j]);
+            }
+            EXPECT_EQ(y[2 * k], last + re[0] + sines) << n;
+            EXPECT_EQ(y_re[k], second + sines) << n;
+        }
+    }
+}
 
-template <class T> struct Direct;
-#define COLLECT(T, c, r)                                                                                   \
-    template <> struct Direct<T> {                                                                         \
-        static constexpr auto complex = zqr_dft_r7v_ownscDft_Dir_##c;                                      \
-        static constexpr auto split = zqr_dft_r7v_ownscDft_Dir_##r;                                        \
-        static constexpr auto real_forward = zqr_dft_r7v_ownsrDftFwd_Dir_##r;                              \
-        static constexpr auto real_inverse = zqr_dft_r7v_ownsrDftInv_Dir_##r;                              \
-        static constexpr auto room = zqr_dft_r7v_ownsGetSizeTabDftFwdRec_##r;                              \
-        static constexpr auto new_forward_table = zqr_dft_r7v_ownsCreateTabDftFwdRec_##r;                  \
-        static constexpr auto forward_table = zqr_dft_r7v_ownsInitTabDftFwdRec_##r;                        \
-        static constexpr auto inverse_table = zqr_dft_r7v_ownsInitTabDftInvRec_##r;                        \
-        static constexpr auto recombine = zqr_dft_r7v_ownsrDftFwdRecombine_##r;                            \
-        static constexpr auto recombine_inverse = zqr_dft_r7v_ownsrDftInvRecombine_##r;                    \
-    };
-COLLECT(double, 64fc, 64f)
-COLLECT(float, 32fc, 32f)
+// ---- Direct sums and the recombination of real transforms
 
 // n roots exp(-2 pi i k / n), and twice their positions.
 template <class T> struct alignas(16) DirectTable {
@@ -230,52 +232,57 @@ template <class T> struct alignas(16) DirectTable {
             values[2 * k + 1] = -sinl(2 * acosl(-1) * k / n);
         }
     }
+    const Cx<T>* roots() const { return (const Cx<T>*)values; }
 };
 
 TYPED_TEST(Kernels, DirectSums)
 {
     using T = TypeParam;
+    using Kernel = Exported<T>;
     for (int n : {1, 2, 3, 4, 5, 6, 7, 8, 9, 17, 22, 24, 89}) {
         SCOPED_TRACE(n);
         const DirectTable<T> table(n);
-        alignas(16) T work[2 * 100];
+        alignas(16) Cx<T> work[100];
         for (int direction : {1, 0, -1}) {
             const auto x = noise<T>(2 * n), expected = definition(x, direction < 0 ? inverse : forward);
             const auto y = run(x, [&](const T* x, T* y) {
-                Direct<T>::complex((const Cx<T>*)x, (Cx<T>*)y, n, direction, table.values, work);
+                Kernel::direct((const Cx<T>*)x, (Cx<T>*)y, n, direction, table.values, work);
             });
             expect_near(expected, y);
             Numbers<T> re, im;
             for (int i = 0; i < n; i++) { re.push_back(x[2 * i]); im.push_back(x[2 * i + 1]); }
-            Direct<T>::split(re.data(), im.data(), re.data(), im.data(), n, direction, table.values, work);
+            Kernel::direct_split(re.data(), im.data(), re.data(), im.data(), n, direction, table.values, work);
             for (int i = 0; i < n; i++) EXPECT_TRUE(re[i] == y[2 * i] && im[i] == y[2 * i + 1]);
         }
         const auto x = noise<T>(n);
         Numbers<T> in(2 * n);
         for (int i = 0; i < n; i++) in[2 * i] = x[i];
-        const auto y = run(x, [&](const T* x, T* y) { Direct<T>::real_forward(x, y, n, table.values, work); });
+        const auto y = run(x, [&](const T* x, T* y) { Kernel::direct_real(x, y, n, table.values, work); });
         expect_near(definition(in, forward), whole_spectrum(y));
         expect_near(times<T>(x, n), run(y, [&](const T* x, T* y) {
-            Direct<T>::real_inverse(x, y, n, table.values, work);
+            Kernel::direct_real_inverse(x, y, n, table.values, work);
         }));
     }
 }
 
+double* new_recombination(int n, const Cx<double>* roots) { return zqr_dft_r7v_ownsCreateTabDftFwdRec_64f(n, roots); }
+float* new_recombination(int n, const Cx<float>* roots) { return zqr_dft_r7v_ownsCreateTabDftFwdRec_32f(n, roots); }
+
 TYPED_TEST(Kernels, RecombinationMakesRealTransforms)
 {
     using T = TypeParam;
+    using Kernel = Exported<T>;
     for (int n : {6, 8, 18, 20, 22, 24, 26, 30}) {
         SCOPED_TRACE(n);
-        const int m = n / 2;
-        const DirectTable<T> base(n);  // begins with the roots
-        alignas(64) char memory[2][512];
-        const int room = Direct<T>::room(n);
+        const int m = n / 2, room = Kernel::recombination_bytes(n);
         EXPECT_EQ(room % 64, 0);
-        char* const moved_up = memory[0] + 64;
-        EXPECT_LE(Direct<T>::forward_table(n, (const Cx<T>*)base.values, memory[0] + 1), moved_up + room);
-        EXPECT_LE(Direct<T>::inverse_table(n, (const Cx<T>*)base.values, memory[1]), memory[1] + room);
+        const DirectTable<T> base(n);
+        alignas(64) T to_real[512 / sizeof(T)], to_pairs[512 / sizeof(T)];
+        T* const moved_up = to_real + 64 / sizeof(T);
+        EXPECT_LE(Kernel::fill_forward_recombination(n, base.roots(), to_real + 1), (char*)moved_up + room);
+        EXPECT_LE(Kernel::fill_inverse_recombination(n, base.roots(), to_pairs), (char*)to_pairs + room);
 
-        T* const created = Direct<T>::new_forward_table(n, (const Cx<T>*)base.values);
+        T* const created = new_recombination(n, base.roots());
         EXPECT_EQ(memcmp(created, moved_up, (n + 3) / 4 * 2 * sizeof(T)), 0);
         zqr_serv_deallocate(created);
 
@@ -283,10 +290,12 @@ TYPED_TEST(Kernels, RecombinationMakesRealTransforms)
         Numbers<T> in(2 * n);
         for (int i = 0; i < n; i++) in[2 * i] = x[i];
         auto spectrum = definition(x, forward);  // numbers in pairs are complex ones
-        Direct<T>::recombine(spectrum.data(), m, moved_up);
+        Kernel::recombine((Cx<T>*)spectrum.data(), m, moved_up);
         expect_near(definition(in, forward), whole_spectrum(spectrum));
 
-        const auto pairs = run(spectrum, [&](const T* x, T* y) { Direct<T>::recombine_inverse(x, y, m, memory[1]); });
+        const auto pairs = run(spectrum, [&](const T* x, T* y) {
+            Kernel::recombine_inverse((const Cx<T>*)x, (Cx<T>*)y, m, to_pairs);
+        });
         expect_near(times<T>(x, n), definition(pairs, inverse));
     }
 }

@@ -144,11 +144,15 @@ template <class T> void check_twiddle_passes(int f, int m, int sign)
                     w = w * Exact(z.re, z.im);
                     in.push_back({(T)w.re, (T)w.im});
                 }
+                const bool plain = m % 2 && j == 0;  // without twiddles, so the kernel's bits are expected
+                Numbers<T> kernels(f);
+                if (plain) dft_kernel<ComplexKernel<T>>(sign, f)(in.data(), kernels.data());
                 for (int k = 0; k < f; k++) {
                     const int e = k * m + j;
                     const Exact expected = transform(in, k, sign);
                     const Cx<T> z = work_element(&y[1 + b * size], e, blocked && count > 0);
                     expect_near(expected, z, 2 * f);
+                    if (plain) EXPECT_EQ(z, kernels[k]);
                     EXPECT_EQ(z, work_element(&in_place[b * size], e, blocked && count > 0));
                     if (count == 1) EXPECT_EQ(z, Cx<T>(re[1 + e], im[e]));
                 }

@@ -1,30 +1,27 @@
 // Real transforms of even length n = 2 m through complex ones of length m, which take the numbers in pairs. The
 // tables hold two values for each k = 1 to n / 4, rounded up; double ones in pairs: both first values, both second.
-#include "services/core.h"
+#include "signal/common.h"
 #include "signal/gen/real.h"
-
-#include <cstdint>
 
 namespace zqr {
 
 namespace {
 
-constexpr int in_group(double) { return 2; }
-constexpr int in_group(float) { return 1; }
+template <class T> constexpr int in_group = sizeof(T) == 8 ? 2 : 1;
 
 // ---- Tables
 
 int quarter(int n) { return n / 4 + (n % 4 > 0); }
 template <class T> int64_t table_bytes(int n)
 {
-    return int64_t(2 * sizeof(T)) * quarter(n) + (in_group(T()) == 2 ? 16 : 0);
+    return int64_t(2 * sizeof(T)) * quarter(n) + (in_group<T> == 2 ? 16 : 0);
 }
-template <class T> int table_room(int n) { return (table_bytes<T>(n) + 63) & -64; }
+template <class T> int table_room(int n) { return up64(table_bytes<T>(n)); }
 
 // base[k] = exp(-2 pi i k / n)
 template <int sign, class T> void fill(int n, const Cx<T>* base, T* table)
 {
-    constexpr int size = in_group(T());
+    constexpr int size = in_group<T>;
     for (int k = 1; k <= quarter(n); k += size, table += 2 * size)
         for (int i = 0; i < size; i++) {
             const Cx<T> w = base[k + i];
@@ -34,14 +31,13 @@ template <int sign, class T> void fill(int n, const Cx<T>* base, T* table)
 }
 template <int sign, class T> T* create(int n, const Cx<T>* base)
 {
-    const int64_t bytes = table_bytes<T>(n);
-    T* table = bytes > 0 && bytes <= INT32_MAX ? (T*)zqr_serv_allocate(bytes, 64) : nullptr;
+    T* const table = allocate<T>(table_bytes<T>(n));
     if (table) fill<sign>(n, base, table);
     return table;
 }
 template <int sign, class T> char* init(int n, const Cx<T>* base, char* memory)
 {
-    memory = (char*)(((uintptr_t)memory + 63) & -64);
+    memory = aligned(memory);
     fill<sign>(n, base, (T*)memory);
     return memory + table_bytes<T>(n);
 }
