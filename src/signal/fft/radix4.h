@@ -62,21 +62,6 @@ template <int sign, class Array> ZQR_INLINE auto directed(Array x)
 
 // ---- First pass
 
-// Blocks of the numbers y[0], y[1] ... of each transform in the lanes.
-ZQR_INLINE void transpose(const Pack<Cx<double>>* y, Split<Vector<double>>* z)
-{
-    z[0] = {__builtin_shufflevector(y[0].v, y[1].v, 0, 2), __builtin_shufflevector(y[0].v, y[1].v, 1, 3)};
-}
-ZQR_INLINE void transpose(const Pack<Cx<float>>* y, Split<Vector<float>>* z)
-{
-    const Vector<float> a = __builtin_shufflevector(y[0].v, y[1].v, 0, 4, 1, 5);
-    const Vector<float> b = __builtin_shufflevector(y[2].v, y[3].v, 0, 4, 1, 5);
-    const Vector<float> c = __builtin_shufflevector(y[0].v, y[1].v, 2, 6, 3, 7);
-    const Vector<float> d = __builtin_shufflevector(y[2].v, y[3].v, 2, 6, 3, 7);
-    z[0] = {__builtin_shufflevector(a, b, 0, 1, 4, 5), __builtin_shufflevector(a, b, 2, 3, 6, 7)};
-    z[1] = {__builtin_shufflevector(c, d, 0, 1, 4, 5), __builtin_shufflevector(c, d, 2, 3, 6, 7)};
-}
-
 // A transform of R numbers in each lane of x(0), x(1) ...: of the first lane to y, of a second to y + second.
 template <int R, int sign, class Fetch, class T> ZQR_INLINE void first_butterfly(Fetch x, Work<Cx<T>> y, int second)
 {

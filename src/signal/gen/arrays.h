@@ -1,8 +1,8 @@
 // Where complex numbers lie in memory: as (re, im), with real and imaginary parts in two arrays, or, between the
 // passes of a mixed-radix transform, in blocks of as many real parts as fill a register, then their imaginary parts.
-// load and store move a register of complex numbers, load1 and store1 one of them, load_block a block, store_part the real
-// or imaginary half of one. x + i is the array from element i on, and so is x.from(i), at an address of its own; plain()
-// takes blocks for ordinary complex numbers.
+// load and store move a register of complex numbers, load1 and store1 one of them, load_block a block, store_part the
+// real or imaginary half of one. x + i is the array from element i on, and so is x.from(i), at an address of its own;
+// plain() takes blocks for ordinary complex numbers.
 #pragma once
 
 #include "signal/gen/lanes.h"
@@ -10,6 +10,21 @@
 namespace zqr {
 
 template <class T> constexpr int block = Pack<T>::size;
+
+// A block of the numbers y[0], y[1] ... for each transform in their lanes.
+ZQR_INLINE void transpose(const Pack<Cx<double>>* y, Split<Vector<double>>* z)
+{
+    z[0] = {__builtin_shufflevector(y[0].v, y[1].v, 0, 2), __builtin_shufflevector(y[0].v, y[1].v, 1, 3)};
+}
+ZQR_INLINE void transpose(const Pack<Cx<float>>* y, Split<Vector<float>>* z)
+{
+    const Vector<float> a = __builtin_shufflevector(y[0].v, y[1].v, 0, 4, 1, 5);
+    const Vector<float> b = __builtin_shufflevector(y[2].v, y[3].v, 0, 4, 1, 5);
+    const Vector<float> c = __builtin_shufflevector(y[0].v, y[1].v, 2, 6, 3, 7);
+    const Vector<float> d = __builtin_shufflevector(y[2].v, y[3].v, 2, 6, 3, 7);
+    z[0] = {__builtin_shufflevector(a, b, 0, 1, 4, 5), __builtin_shufflevector(a, b, 2, 3, 6, 7)};
+    z[1] = {__builtin_shufflevector(c, d, 0, 1, 4, 5), __builtin_shufflevector(c, d, 2, 3, 6, 7)};
+}
 
 // p + i, as a pointer of which g++ knows nothing else. Otherwise it advances one for each row that a loop touches, and
 // those don't fit the registers.

@@ -133,7 +133,7 @@ template <int N, bool calls, class V> ZQR_INLINE void analyse_or_call(const V* x
     else analyse<N, calls>(x, c, s);
 }
 
-// ---- Prime lengths up to 11: c[k] = sum of a[j] cos(2 pi j k / N), s[k] = sum of b[j] sin(2 pi j k / N), j, k <= N / 2
+// ---- Prime lengths up to 11: for k up to N / 2, c[k] = sum of a[j] cos(2 pi j k / N), s[k] of b[j] sin(2 pi j k / N)
 
 template <int N, class V> ZQR_INLINE void short_prime_sums(const V* a, const V* b, V* c, V* s)
 {

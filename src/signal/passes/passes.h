@@ -18,17 +18,12 @@ template <int P, bool all, class T> ZQR_INLINE void store_transforms(Cx<T>* work
             out.store1(k, y[k]);
             if constexpr (all && size == 2) out.store_second(P + k, y[k]);
         });
-    } else if constexpr (sizeof(T) == 8) {
-        unroll<P / 2>([&](auto i) ZQR_LAMBDA {
-            const Vector<T> a = y[2 * i].v, b = y[2 * i + 1].v;
-            out.store_block(2 * i, {__builtin_shufflevector(a, b, 0, 2), __builtin_shufflevector(a, b, 1, 3)});
-        });
     } else {
-        unroll<P / 4>([&](auto i) ZQR_LAMBDA {
-            Vector<T> re = y[4 * i].v, im = y[4 * i + 1].v, re2 = y[4 * i + 2].v, im2 = y[4 * i + 3].v;
-            _MM_TRANSPOSE4_PS(re, im, re2, im2);
-            out.store_block(4 * i, {re, im});
-            if (all) out.store_block(P + 4 * i, {re2, im2});
+        unroll<P / block<T>>([&](auto i) ZQR_LAMBDA {
+            Split<Vector<T>> z[size];
+            transpose(y + i * block<T>, z);
+            out.store_block(i * block<T>, z[0]);
+            if constexpr (all && size == 2) out.store_block(P + i * block<T>, z[1]);
         });
     }
 }
