@@ -36,7 +36,7 @@ template <class T> struct Small {
     {
         for (int j = 0; j < n; j++)
             for (int i = m; i < lda; i++)
-                if (const Real<T> nan = NAN; memcmp(&(*this)(i, j), &nan, sizeof nan)) return false;
+                if (!std::isnan(wide((*this)(i, j)).re)) return false;
         return all.surroundings_kept();
     }
     void expect_bits(Small& other)

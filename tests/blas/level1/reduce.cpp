@@ -32,9 +32,9 @@ TYPED_TEST(OfType, Sums)
         Wide u = 0, c = 0;
         long double products = 0, magnitudes = 0, squares = 0;
         for (int i = 0; i < n; i++) {
-            const Wide a = wide<T>(x[i]), b = wide<T>(y[i]);
+            const Wide a = wide(x[i]), b = wide(y[i]);
             u += a * b, c += conj(a) * b;
-            products += size(a) * size(b), magnitudes += size(a), squares += (a * conj(a)).re;
+            products += size(a) * size(b), magnitudes += std::abs(a.re) + std::abs(a.im), squares += (a * conj(a)).re;
         }
         const long double e = (n / 4 + 4) * epsilon<T>;
         EXPECT_LE(size(wide(dotu<T>(n, x.data(), incx, y.data(), incy)) - u), e * products);
@@ -69,8 +69,8 @@ TEST(Dot, OrderOfAdditions)
     const int one = 1, two = 2;
     alignas(16) double ones[80], x[80], p[80];
     alignas(16) float ones_f[160], f[160];
-    for (int i = 0; i < 80; i++) ones[i] = 1, x[i] = random_number<double>() / 7;
-    for (int i = 0; i < 160; i++) ones_f[i] = 1, f[i] = random_number<float>() / 7;
+    for (int i = 0; i < 80; i++) ones[i] = 1, x[i] = number<double>() / 7;
+    for (int i = 0; i < 160; i++) ones_f[i] = 1, f[i] = number<float>() / 7;
 
     int n = 8;
     for (int i = 0; i < n; i++) p[i] = x[2 * i];
@@ -106,8 +106,8 @@ TEST(Asum, OrderOfAdditions)
 {
     alignas(16) double x[22];
     alignas(16) float f[20];
-    for (double& a : x) a = std::abs(random_number<double>());
-    for (float& a : f) a = std::abs(random_number<float>());
+    for (double& a : x) a = std::abs(number<double>());
+    for (float& a : f) a = std::abs(number<float>());
 
     int n = 11, inc = 2;
     double a[11];

@@ -38,11 +38,11 @@ TEST(RealRotation, OfDoubleComplexVectors)
         Vector<Cx<double>> a = x, b = y;
         zqr_blas_r7v_xzdrot(&n, a.data(), &incx, b.data(), &incy, &c, &s);
         for (int i = 0; i < n; i++) {
-            const Wide u = wide<Cx<double>>(x[i]), v = wide<Cx<double>>(y[i]);
+            const Wide u = wide(x[i]), v = wide(y[i]);
             EXPECT_EQ(Cx<double>(a[i]).re, double(u.re * c + v.re * s));
             EXPECT_EQ(Cx<double>(b[i]).im, double(v.im * c - u.im * s));
         }
-        EXPECT_TRUE(a.untouched_between() && b.untouched_between());
+        EXPECT_TRUE(a.others_kept() && b.others_kept());
     }
 }
 

@@ -41,8 +41,8 @@ TEST(SparseDot, OrderOfAdditions)
     const int index[] = {4, 2, 1, 3}, n = 4, none = 0;
     alignas(16) double x[6];
     double y[4], p[4];
-    for (double& a : x) a = random_number<double>();
-    for (double& a : y) a = random_number<double>();
+    for (double& a : x) a = number<double>();
+    for (double& a : y) a = number<double>();
     for (int i = 0; i < n; i++) p[i] = x[i] * y[index[i] - 1];
     EXPECT_EQ(zqr_blas_r7v_ddoti(&n, x, index, y), (p[0] + p[2]) + (p[1] + p[3]));
     for (int i = 0; i < n; i++) p[i] = x[i + 1] * y[index[i] - 1];

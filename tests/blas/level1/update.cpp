@@ -11,8 +11,8 @@ TYPED_TEST(OfType, AnyVectors)
     using T = TypeParam;
     for_all_vectors<T>([](int n, int incx, int incy, int ox, int oy) {
         const Vector<T> x(n, incx, ox), y(n, incy, oy);
-        const T alpha = random_number<T>(), beta = random_number<T>();
-        const Real<T> c = random_number<Real<T>>();
+        const T alpha = number<T>(), beta = number<T>();
+        const Real<T> c = number<Real<T>>();
         const auto near = [&](T got, Wide want) { EXPECT_LE(size(wide(got) - want), 200 * epsilon<T>); };
 
         Vector<T> sum = y, scaled = x, copy = y, left = x, right = y, both = y, turned_x = x, turned_y = y;
@@ -23,7 +23,7 @@ TYPED_TEST(OfType, AnyVectors)
         Blas<T>::copy(&n, x.data(), &incx, copy.data(), &incy);
         Blas<T>::swap(&n, left.data(), &incx, right.data(), &incy);
         for (int i = 0; i < n; i++) {
-            const Wide a = wide<T>(x[i]), b = wide<T>(y[i]), f = wide(alpha);
+            const Wide a = wide(x[i]), b = wide(y[i]), f = wide(alpha);
             near(sum[i], f * a + b);
             near(scaled[i], f * a);
             near(both[i], f * a + wide(beta) * b);
@@ -34,7 +34,7 @@ TYPED_TEST(OfType, AnyVectors)
             EXPECT_EQ(T(right[i]), T(x[i]));
         }
         for (const auto& v : {sum, scaled, copy, left, right, both, turned_x, turned_y}) {
-            EXPECT_TRUE(v.untouched_between());
+            EXPECT_TRUE(v.others_kept());
         }
     });
 }
@@ -72,7 +72,7 @@ TYPED_TEST(OfType, SpecialFactors)
     Blas<T>::scal(&n, &zero, x.data(), &one);
     const T nan = NAN;
     Blas<T>::axpy(&n, &nan, old.data(), &one, y.data(), &one);
-    for (int i = 0; i < n; i++) EXPECT_TRUE(std::isnan(size(wide<T>(x[i]))) && std::isnan(size(wide<T>(y[i]))));
+    for (int i = 0; i < n; i++) EXPECT_TRUE(std::isnan(size(wide(x[i]))) && std::isnan(size(wide(y[i]))));
 }
 
 TYPED_TEST(OfType, ZeroBetaDoesNotReadY)
@@ -83,7 +83,7 @@ TYPED_TEST(OfType, ZeroBetaDoesNotReadY)
             const int one = 1;
             const Vector<T> x(n, incx, 8);
             Vector<T> y(n, 1, 0);
-            const T alpha = random_number<T>(), zero = -0.0, no = 0, unit = 1;
+            const T alpha = number<T>(), zero = -0.0, no = 0, unit = 1;
             for (int i = 0; i < n; i++) y[i] = NAN;
             Blas<T>::axpby(&n, &alpha, x.data(), &incx, &zero, y.data(), &one);
             for (int i = 0; i < n; i++) EXPECT_TRUE(T(y[i]) == T(x[i]) * alpha);
@@ -104,12 +104,12 @@ TYPED_TEST(OfType, MovesKeepAllBits)
         for (int i = 0; i < n; i++)
             for (unsigned k = 0; k < sizeof(T); k += sizeof(Real<T>)) {
                 const uint64_t s = 0x7ff0000000000001 + i, f = 0x7f800001 + i;
-                memcpy(x[i].at + k, sizeof(Real<T>) == 4 ? &f : &s, sizeof(Real<T>));
+                memcpy((char*)&x[i] + k, sizeof(Real<T>) == 4 ? &f : &s, sizeof(Real<T>));
             }
         const Vector<T> old = x;
         const auto arrived = [&] {
             for (int i = 0; i < n; i++)
-                if (memcmp(old[i].at, y[i].at, sizeof(T))) return false;
+                if (memcmp(&old[i], &y[i], sizeof(T))) return false;
             return true;
         };
         Blas<T>::copy(&n, x.data(), &inc, y.data(), &one);
@@ -138,7 +138,7 @@ TEST(Scal, RealFactorOfComplexVector)
                 EXPECT_TRUE(Cx<float>(sc[i]) == Cx<float>(a.re * f, a.im * f));
                 EXPECT_TRUE(Cx<double>(sz[i]) == Cx<double>(b.re * d, b.im * d));
             }
-            EXPECT_TRUE(sc.untouched_between() && sz.untouched_between());
+            EXPECT_TRUE(sc.others_kept() && sz.others_kept());
         }
 }
 
@@ -163,7 +163,7 @@ template <class T> void check_order(decltype(zqr_blas_r7v_xcaxpy)* axpy, bool se
             for (int oy : {0, 4, 8}) {
                 const Vector<T> x(n, 1, ox), y(n, 1, oy);
                 Vector<T> sum = y;
-                const T a = random_number<T>();
+                const T a = number<T>();
                 const int one = 1;
                 axpy(&n, &a, x.data(), &one, sum.data(), &one);
                 for (int i = 0; i < n; i++) {

@@ -1,15 +1,7 @@
-// Operands with NaN wherever nothing may be read, and wide numbers to compare results with.
+// Matrices with NaN wherever nothing may be read.
 #pragma once
 
-#include "common/zqr.h"
-#include <algorithm>
-#include <cmath>
-#include <cstdint>
-#include <cstdlib>
-#include <cstring>
-#include <gtest/gtest.h>
-#include <limits>
-#include <vector>
+#include "../numbers.h"
 
 using namespace zqr;
 
@@ -18,64 +10,16 @@ using Routine = void(const void*, ...);
 #define DECLARE(name) extern "C" void name(const void*, ...);
 #define KERNEL(name) DECLARE(zqr_blas_r7v_##name)
 
-using Wide = Cx<long double>;
-template <class T> Wide wide(T a) { return a; }
-template <class T> Wide wide(Cx<T> a) { return {a.re, a.im}; }
 template <class T> T narrow(Wide a)
 {
     if constexpr (is_complex<T>) return {(Real<T>)a.re, (Real<T>)a.im};
     else return (T)a.re;
 }
 
-template <class T> T number()
-{
-    if constexpr (is_complex<T>) return {number<Real<T>>(), number<Real<T>>()};
-    else return T(rand() * 0x1p-30 - 1);  // products of these round
-}
 template <class T> bool near(T a, Wide b, int terms)
 {
-    const Wide d = wide(a) - b;
-    return hypotl(d.re, d.im) <= 8 * (terms + 4 + hypotl(b.re, b.im)) * std::numeric_limits<Real<T>>::epsilon();
+    return size(wide(a) - b) <= 8 * (terms + 4 + size(b)) * epsilon<T>;
 }
-
-// Numbers that begin `shift` bytes after a 16-byte boundary, NaN at first, like all that surrounds them.
-template <class T> class Array {
-    static constexpr int margin = 64;
-    std::vector<Real<T>> all;
-    size_t start, size;
-
-public:
-    Array(int n, int shift) : all(n * sizeof(T) / sizeof(Real<T>) + 3 * margin, Real<T>(NAN)), size(n)
-    {
-        start = margin + (-(uintptr_t)all.data() - margin) % 16 + shift;
-    }
-    Array(const Array& other) = delete;
-    T* data() { return (T*)((char*)all.data() + start); }
-    std::vector<T> copy() { return {data(), data() + size}; }
-    // Whether everything around the numbers is as it was.
-    bool surroundings_kept()
-    {
-        const char* bytes = (const char*)all.data();
-        const Real<T> nan = NAN;
-        for (size_t i = 0; i + sizeof nan <= all.size() * sizeof nan; i += sizeof nan) {
-            const bool inside = i + sizeof nan > start && i < start + size * sizeof(T);
-            if (!inside && memcmp(bytes + i, &nan, sizeof nan)) return false;
-        }
-        return true;
-    }
-};
-
-// n random elements of a vector; data() is what a caller passes.
-template <class T> struct Vector : Array<T> {
-    int n, inc;
-
-    Vector(int n, int inc, int shift) : Array<T>(n ? 1 + (n - 1) * abs(inc) : 0, shift), n(n), inc(inc)
-    {
-        for (int k = 0; k < n; k++) (*this)[k] = number<T>();
-    }
-    int place(int k) const { return (inc < 0 ? k - n + 1 : k) * inc; }
-    T& operator[](int k) { return this->data()[place(k)]; }
-};
 
 // How a matrix is stored; rows and columns count from 0.
 struct Storage {
