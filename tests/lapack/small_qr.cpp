@@ -93,6 +93,10 @@ TYPED_TEST(SmallQr, OddCases)
         EXPECT_TRUE(column(0, 0) == T(expected)) << top;
         EXPECT_EQ(tau[0] == T(0), below == 0);
     }
+    column(0, 0) = 1;
+    column(1, 0) = Real<T>(NAN);
+    geqrf(column, tau, work);
+    EXPECT_TRUE(std::isnan(lapack::real(column(0, 0))));
 }
 
 TEST(SmallQrComplex, SingleElementBecomesReal)

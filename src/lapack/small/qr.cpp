@@ -24,7 +24,7 @@ template <class R> ZQR_INLINE R norm(int n, const R* x)
 
 template <class R> ZQR_INLINE R hypotenuse(R x, R y)
 {
-    const R a = std::abs(x), b = std::abs(y), large = std::max(a, b), small = std::min(a, b);
+    const R a = std::abs(x), b = std::abs(y), large = a > b ? a : b, small = a > b ? b : a;  // keeps a NaN
     return small == 0 ? large : large * std::sqrt(1 + small / large * (small / large));
 }
 
