@@ -171,8 +171,11 @@ void in_place(char ordering, char letter, size_t rows, size_t columns, T alpha, 
     const Operation op = operation<T>(letter);
     if (rows == columns && lda == ldb) {
         if (op == transpose) return scale_and_transpose<T, parallel, team>(rows, alpha, ab, lda);
-        if constexpr (is_complex<T>)
-            if (op == adjoint && lda == rows) return adjoint_dense(rows, alpha, ab);
+        if (lda == rows) {
+            if constexpr (is_complex<T>)
+                if (op == adjoint) return adjoint_dense(rows, alpha, ab);
+            ordering = 'R';  // or 'C': these squares never asked for the letter
+        }
     }
     by_ordering(ordering, rows, columns, [=](size_t m, size_t n) {
         const auto run = [=](auto kernel) { kernel(m, n, alpha, ab, lda, ldb); };

@@ -58,6 +58,13 @@ TEST(InPlace, EveryOperationAndShape)
     ZQR_SDCZ(CHECK)
 }
 
+TEST(InPlace, DenseSquaresAreTheSameInEitherOrdering)
+{
+    float ab[] = {1, 2, 3, 4};
+    zqr_trans_r7v_zqr_simatcopy('X', 'N', 2, 2, 3, ab, 2, 2);
+    EXPECT_EQ(std::vector(ab, ab + 4), (std::vector<float>{3, 6, 9, 12}));
+}
+
 // Walking through the gaps too would take hours here.
 TEST(InPlace, WideGapsCostNothing)
 {
