@@ -58,7 +58,10 @@ void geqrf(const int* layout, const int* rows, const int* columns, Real<T>* a, c
             const E alpha = a(j, j);
             V squares = {};
             for (int i = j + 1; i < m; i++) squares += square(a(i, j));
-            const V norm = root(squares), r = length(alpha, norm), beta = real(alpha) >= 0 ? -r : r;
+            V norm = root(squares);
+            // The estimate takes subnormal squares for zero. Only groups of one register put up with that.
+            if constexpr (std::is_same_v<T, float>) if (lanes > 4) norm = (V)_mm_sqrt_ps((__m128)squares);
+            const V r = length(alpha, norm), beta = real(alpha) >= 0 ? -r : r;
             const auto done = Reflector<E>::needless(alpha, norm);
             const Reflector<E> reflector(alpha, beta);
             for (int i = j + 1; i < m; i++) a.set(i, j, select(done, a(i, j), reflector.scale(a(i, j))));

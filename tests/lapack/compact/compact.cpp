@@ -163,6 +163,22 @@ TYPED_TEST(CompactLapack, FactorsByReflectors)
         });
 }
 
+// An estimate takes the root of subnormal numbers for zero. Groups wider than a register are not estimated.
+TEST(CompactRealQr, TinyElementsCountInWideGroups)
+{
+    const int m = 2, n = 1, layout = 102, count = 1;
+    for (int format : {181, 182}) {
+        Batch<float> a{m, n, lanes_of<float>(format - 181), count, false};
+        a.fill([](int, int i, int) { return i ? 1e-20f : 1; });
+        std::vector<float> tau(a.lanes), work(a.lanes);
+        int info;
+        zqr_lapack_ps_r7v_sgeqrf_compact_ps(&layout, &m, &n, a.data(), &a.ld, tau.data(), work.data(), &zero, &info,
+                                            &format, &count);
+        EXPECT_NEAR(tau[0], format == 181 ? 0 : 2, 1e-6);
+        EXPECT_NEAR(a.get(0, 1, 0) * 1e20f, format == 181 ? 1 : 0.5, 1e-6);
+    }
+}
+
 TYPED_TEST(CompactLapack, SingularMatricesKeepToTheirLane)
 {
     using T = TypeParam;
