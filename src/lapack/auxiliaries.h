@@ -1,7 +1,11 @@
-// The core library's LAPACK auxiliaries for real numbers. Lengths of option texts come last, by value.
+// The core library's LAPACK auxiliaries. Lengths of option texts come last, by value.
 #pragma once
 
+#include "common/zqr.h"
+
 #define ZQR_LAPACK_AUXILIARIES(l, T)                                                                                  \
+    /* 'E': relative precision of one rounding, 'P': twice that, 'S': the smallest number with a finite reciprocal */ \
+    T zqr_lapack_##l##lamch(const char* which);                                                                       \
     /* Would narrow the two when the exponents of the format were too wide for square roots. */                       \
     void zqr_lapack_##l##labad(T* small, T* large);                                                                   \
     /* a + b, rounded */                                                                                              \
@@ -19,8 +23,15 @@
        between d(1) and d(2). at_zero is the value at 0; info is 1 if there is no convergence. */                     \
     void zqr_lapack_##l##laed6(const int* iteration, const int* upper, const T* rho, const T* d, const T* z,          \
                                const T* at_zero, T* tau, int* info);
+// Adds the squares of n magnitudes to scale^2 sum. An empty sum is scale 0, sum 1.
+#define ZQR_LAPACK_SQUARES(l, T) \
+    void zqr_lapack_##l##lassq(const int* n, const T* x, const int* incx, zqr::Real<T>* scale, zqr::Real<T>* sum);
+
+namespace zqr {
 extern "C" {
-ZQR_LAPACK_AUXILIARIES(s, float)
-ZQR_LAPACK_AUXILIARIES(d, double)
+ZQR_SD(ZQR_LAPACK_AUXILIARIES)
+ZQR_SDCZ(ZQR_LAPACK_SQUARES)
 }
+} // namespace zqr
 #undef ZQR_LAPACK_AUXILIARIES
+#undef ZQR_LAPACK_SQUARES

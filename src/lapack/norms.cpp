@@ -1,19 +1,11 @@
 // Norms of general, symmetric and Hermitian matrices. A NaN anywhere makes them NaN.
 #include "blas/level1/level1.h"
-#include "lapack/kernel.h"
+#include "lapack/auxiliaries.h"
+#include "lapack/division.h"
 #include "zqr/blas.h"
 
 namespace zqr::lapack {
 namespace {
-
-template <class T> ZQR_INLINE T square(T a) { return a * a; }
-
-// Absolute values are rounded once, from a format that holds every square.
-template <class R> ZQR_INLINE R modulus(R a) { return std::abs(a); }
-template <class R> ZQR_INLINE R modulus(Cx<R> a)
-{
-    return std::sqrt(square(Wide<R>(a.re)) + square(Wide<R>(a.im)));
-}
 
 // The largest of some values, or a NaN among them.
 template <class R> void take(R& largest, R value)
@@ -48,7 +40,7 @@ template <class R> struct Largest<Cx<R>> {
 
     void take(int n, const Cx<R>* x)
     {
-        for (int i = 0; i < n; i++) lapack::take(most, square(Wide<R>(x[i].re)) + square(Wide<R>(x[i].im)));
+        for (int i = 0; i < n; i++) lapack::take(most, squared_modulus(x[i]));
     }
     R result() const { return std::sqrt(most); }
 };

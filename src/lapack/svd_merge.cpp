@@ -1,9 +1,9 @@
 // The merge step of the divide-and-conquer singular value decomposition.
 #include "lapack/auxiliaries.h"
-#include "lapack/kernel.h"
 #include "services/core.h"
 #include "zqr/blas.h"
 #include "zqr/lapack.h"
+#include <cmath>
 
 namespace zqr::lapack {
 namespace {

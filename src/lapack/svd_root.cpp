@@ -1,7 +1,7 @@
 // Roots of the secular equation of the divide-and-conquer singular value decomposition.
 #include "lapack/auxiliaries.h"
-#include "lapack/kernel.h"
 #include <algorithm>
+#include <cmath>
 
 namespace zqr::lapack {
 namespace {

@@ -9,13 +9,6 @@ namespace {
 
 const int one = 1;
 
-template <class R> ZQR_INLINE R modulus(R x) { return std::abs(x); }
-template <class R> ZQR_INLINE R modulus(Cx<R> x)
-{
-    const Wide<R> re = x.re, im = x.im;
-    return std::sqrt(re * re + im * im);
-}
-
 // LU factorization with complete pivoting. Pivots that are too small become the least that is not; info names the last.
 template <class T, auto lamch, auto labad, auto swap, auto ger>
 void getc2(const int* order, T* a, const int* lda, int* ipiv, int* jpiv, int* info)

@@ -1,4 +1,5 @@
-#include "lapack/kernel.h"
+#include "lapack/auxiliaries.h"
+#include "lapack/division.h"
 #include <gtest/gtest.h>
 #include <limits>
 

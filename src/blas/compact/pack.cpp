@@ -1,23 +1,9 @@
 // Ordinary matrices into groups and back.
 #include "blas/compact/lanes.h"
-#include <algorithm>
+#include "trans/tiles.h"
 
 namespace zqr::compact {
 namespace {
-
-// Register k holds numbers of matrix k, then number k of all matrices; or the other way round.
-ZQR_INLINE void transpose(Register<double> (&v)[2])
-{
-    const auto a = v[0], b = v[1];
-    v[0] = __builtin_shufflevector(a, b, 0, 2), v[1] = __builtin_shufflevector(a, b, 1, 3);
-}
-ZQR_INLINE void transpose(Register<float> (&v)[4])
-{
-    const auto a = __builtin_shufflevector(v[0], v[1], 0, 4, 1, 5), b = __builtin_shufflevector(v[2], v[3], 0, 4, 1, 5);
-    const auto c = __builtin_shufflevector(v[0], v[1], 2, 6, 3, 7), d = __builtin_shufflevector(v[2], v[3], 2, 6, 3, 7);
-    v[0] = __builtin_shufflevector(a, b, 0, 1, 4, 5), v[1] = __builtin_shufflevector(a, b, 2, 3, 6, 7);
-    v[2] = __builtin_shufflevector(c, d, 0, 1, 4, 5), v[3] = __builtin_shufflevector(c, d, 2, 3, 6, 7);
-}
 
 // A complex line is packed like a real one of twice the length: its numbers stand in the same order.
 template <class T, bool pack>
@@ -36,10 +22,10 @@ void move(const char* layout, const int* m, const int* n, Real<T>* const* a, con
                 const auto packed = [&](int i) { return ap + i * lanes + lane; };
                 int i = 0;
                 for (; matrices == size && i + size <= length; i += size) {
-                    Register<R> v[size];
-                    for (int k = 0; k < size; k++) v[k] = load(pack ? plain(k, i) : packed(i + k)).v;
-                    transpose(v);
-                    for (int k = 0; k < size; k++) store(pack ? packed(i + k) : plain(k, i), Pack<R>{v[k]});
+                    trans::Tile<R, size> t;  // `size` numbers of as many matrices
+                    for (int k = 0; k < size; k++) t.row[k] = load(pack ? plain(k, i) : packed(i + k));
+                    t = transposed(t);
+                    for (int k = 0; k < size; k++) store(pack ? packed(i + k) : plain(k, i), t.row[k]);
                 }
                 for (; i < length; i++)
                     for (int k = 0; k < size; k++) {
