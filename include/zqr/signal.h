@@ -19,14 +19,14 @@ extern "C" {
    -16 flag, -17 a plan of another kind. */
 typedef struct zqr_dft_spec zqr_dft_spec;
 
-#define ZQR_DFT_PLAN(name, kind)                                                     \
+#define ZQR_DFT_PLAN(name, kind)                                                              \
     int zqr_dft_r7v_##name##InitAlloc_##kind(zqr_dft_spec** spec, int n, int flag, int hint); \
     int zqr_dft_r7v_##name##GetBufSize_##kind(const zqr_dft_spec* spec, int* size);           \
     int zqr_dft_r7v_##name##Free_##kind(zqr_dft_spec* spec);
 
-/* A plan in the caller's memory, of the sizes that GetSize gives; it is not freed. init is needed for this call only. */
-#define ZQR_DFT_PLACED_PLAN(kind)                                                                                   \
-    int zqr_dft_r7v_rvosDFTGetSize_##kind(int n, int flag, int hint, int* spec_size, int* init_size, int* buffer_size); \
+/* A plan in the caller's memory, of the sizes that GetSize gives; it is not freed. Only Init uses `init`. */
+#define ZQR_DFT_PLACED_PLAN(kind)                                                                        \
+    int zqr_dft_r7v_rvosDFTGetSize_##kind(int n, int flag, int hint, int* spec, int* init, int* buffer); \
     int zqr_dft_r7v_rvosDFTInit_##kind(int n, int flag, int hint, void* spec, void* init);
 
 #define ZQR_DFT_OF(name, T) \

@@ -63,9 +63,9 @@ template <class T> void recombine_inverse(const Cx<T>* x, Cx<T>* y, int m, int, 
     recombine_all<inverse>(x, y, m, table);
 }
 
-// ---- Entries
-
 } // namespace
+
+// ---- Entries
 
 template <int sign, Order order, class T> int fft_real(const T* x, T* y, const FftSpec<T>* plan, void* buffer)
 {
@@ -118,13 +118,13 @@ using namespace zqr;
 #define ENTRY(name, s, ...)                                               \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosFFT##name##_##s, fft_real<__VA_ARGS__>) \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosFFT##name##_##s##_I, fft_real_in_place<__VA_ARGS__>)
-#define PRECISION(s, T)                                                     \
-    ENTRY(Fwd_RToPerm, s, forward, Order::perm, T)                          \
-    ENTRY(Fwd_RToPack, s, forward, Order::pack, T)                          \
-    ENTRY(Fwd_RToCCS, s, forward, Order::ccs, T)                            \
-    ENTRY(Inv_PermToR, s, inverse, Order::perm, T)                          \
-    ENTRY(Inv_PackToR, s, inverse, Order::pack, T)                          \
-    ENTRY(Inv_CCSToR, s, inverse, Order::ccs, T)                            \
+#define PRECISION(s, T)                                                      \
+    ENTRY(Fwd_RToPerm, s, forward, Order::perm, T)                           \
+    ENTRY(Fwd_RToPack, s, forward, Order::pack, T)                           \
+    ENTRY(Fwd_RToCCS, s, forward, Order::ccs, T)                             \
+    ENTRY(Inv_PermToR, s, inverse, Order::perm, T)                           \
+    ENTRY(Inv_PackToR, s, inverse, Order::pack, T)                           \
+    ENTRY(Inv_CCSToR, s, inverse, Order::ccs, T)                             \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvos_cRealRecombine_##s, recombine_forward<T>) \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvos_cCcsRecombine_##s, recombine_inverse<T>)
 PRECISION(64f, double)

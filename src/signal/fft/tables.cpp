@@ -9,8 +9,6 @@ extern "C" const float zqr_dft_fft_fix_twiddle_table_32f[];
 namespace zqr {
 namespace {
 
-
-
 template <class P> char* boundary(P* p) { return aligned((char*)p); }
 
 // ---- Bit reversal
@@ -256,19 +254,19 @@ using namespace zqr;
 ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabBitRevNorm, fill_reversal)
 ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabBitRev, fill_exchanges)
 ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabBitRevLarge, fill_tiles)
-#define TABLES(s, T, sizes)                                                              \
-    template int64_t zqr::sine_bytes<T>(int);                                            \
-    template Sine<T> zqr::sine_for(int, void*);                                          \
-    template FftSizes zqr::fft_sizes<T>(int);                                            \
-    template char* zqr::fill_tables(FftSpec<T>*, int, Sine<T>, char*);                   \
-    template int64_t zqr::recombination_bytes<T>(int);                                   \
-    template char* zqr::fill_recombination<T, forward>(int, Sine<T>, char*);                  \
-    template char* zqr::fill_recombination<T, inverse>(int, Sine<T>, char*);                   \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabTwdBase_##s##f, fill_sine<T>)                  \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabTwd_L1_##s##f, fill_passes<T>)                 \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_##sizes##Twd_Large_##s##f, large_sizes<T>)            \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabTwd_Large_##s##f, large_tables<T>)             \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabTwdRealRec_##s##f, recombination<T, forward>)       \
+#define TABLES(s, T, sizes)                                                             \
+    template int64_t zqr::sine_bytes<T>(int);                                           \
+    template Sine<T> zqr::sine_for(int, void*);                                         \
+    template FftSizes zqr::fft_sizes<T>(int);                                           \
+    template char* zqr::fill_tables(FftSpec<T>*, int, Sine<T>, char*);                  \
+    template int64_t zqr::recombination_bytes<T>(int);                                  \
+    template char* zqr::fill_recombination<T, forward>(int, Sine<T>, char*);            \
+    template char* zqr::fill_recombination<T, inverse>(int, Sine<T>, char*);            \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabTwdBase_##s##f, fill_sine<T>)                 \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabTwd_L1_##s##f, fill_passes<T>)                \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_##sizes##Twd_Large_##s##f, large_sizes<T>)           \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabTwd_Large_##s##f, large_tables<T>)            \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabTwdRealRec_##s##f, recombination<T, forward>) \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabTwdCcsRec_##s##f, recombination<T, inverse>)
 TABLES(64, double, getSize)
 TABLES(32, float, getSizes)
