@@ -62,12 +62,14 @@ TriangularSystem<T> decode(const char* side, const char* uplo, const char* trans
     return {is(side, 'L'), is(uplo, 'U'), !is(diag, 'N'), op<T>(transa), *m, *n, a, *lda, b, *ldb};
 }
 
-template <class T> void solve_columns(const TriangularSystem<T>& s)
+// Rows on the left of A are columns on the right of its transpose.
+template <class T> void solve_vectors(const TriangularSystem<T>& s)
 {
-    const char uplo = s.upper ? 'U' : 'L', trans = "NTC"[(int)s.op], diag = s.unit ? 'U' : 'N';
-    const int inc = 1;
-    for (int j = 0; j < s.n; j++)
-        vector_solver(T())(&uplo, &trans, &diag, &s.m, s.a, &s.lda, s.b + j * s.ldb, &inc);
+    const char uplo = s.upper ? 'U' : 'L', diag = s.unit ? 'U' : 'N';
+    const char trans = s.left ? "NTC"[(int)s.op] : s.op == Op::plain ? 'T' : 'N';
+    const int order = s.order(), step = s.left ? s.ldb : 1, inc = s.left ? 1 : s.ldb;
+    for (int i = 0; i < s.right_hand_sides(); i++)
+        vector_solver(T())(&uplo, &trans, &diag, &order, s.a, &s.lda, s.b + i * step, &inc);
 }
 
 template <class T> void trsm(ARGUMENTS(T))
@@ -80,7 +82,9 @@ template <class T> void trsm(ARGUMENTS(T))
 
     constexpr bool alpha_last = sizeof(T) == 16;
     if (!alpha_last) scale_matrix(s.m, s.n, *alpha, s.b, s.ldb);
-    if (s.left && s.n <= 2) s.by_blocks(32, s.n, solve_columns<T>);  // arranging A for more would take longer
+    const int sides = s.right_hand_sides();
+    if (sides <= 2 && (s.left || s.op != Op::conjugated))
+        s.by_blocks(32, sides, solve_vectors<T>);  // in less time than it takes to arrange A for many
     else solve(s);
     if constexpr (alpha_last) zqr_blas_r7v_zgemm_mscale(m, n, alpha, b, ldb);
 }
