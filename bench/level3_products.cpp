@@ -21,11 +21,16 @@ template <class T> void rows(const Routines& f, const char* limit, int order)
     const std::string at = " " + std::to_string(order), base = "gemm" + at;
     row(base, products, limit, [=] { f.gemm("N", "N", n, n, n, one, a.get(), n, b.get(), n, one, c.get(), n); });
     const auto against = [&](const char* name, Call* call, const char* letters, double share, auto run) {
-        if (call) row(name + (" " + std::string(letters)) + at, share * products, base.c_str(), [=] { run(call, letters); });
+        if (!call) return;
+        row(name + (" " + std::string(letters)) + at, share * products, base.c_str(), [=] { run(call, letters); });
     };
     const auto rank_k = [=](Call* call, const char* x) { call(x, x + 1, n, n, one, a.get(), n, one, c.get(), n); };
-    const auto rank_2k = [=](Call* call, const char* x) { call(x, x + 1, n, n, one, a.get(), n, b.get(), n, one, c.get(), n); };
-    const auto part = [=](Call* call, const char* x) { call(x, x + 1, x + 2, n, n, one, a.get(), n, b.get(), n, one, c.get(), n); };
+    const auto rank_2k = [=](Call* call, const char* x) {
+        call(x, x + 1, n, n, one, a.get(), n, b.get(), n, one, c.get(), n);
+    };
+    const auto part = [=](Call* call, const char* x) {
+        call(x, x + 1, x + 2, n, n, one, a.get(), n, b.get(), n, one, c.get(), n);
+    };
     for (const char* x : {"LN", "LT", "UN", "UT"}) against("syrk", f.syrk, x, 0.5, rank_k);
     for (const char* x : {"LN", "UT"}) against("syr2k", f.syr2k, x, 1, rank_2k);
     for (const char* x : {"LNN", "UTN"}) against("gemmt", f.gemmt, x, 0.5, part);

@@ -5,9 +5,9 @@
 namespace zqr {
 namespace {
 
-// C += the product on one triangle of a square. The rounding is the double complex Hermitian update's own: steps go 32
-// at a time, and alpha multiplies their sums.
-void add_square(bool upper, int at, int n, const Factors<Cx<double>>& product, Cx<double>* c, int ldc)
+// C += the product on one triangle of a square, which passes through w. The rounding is that of the double complex
+// Hermitian update: steps go 32 at a time, and alpha multiplies their sums.
+void add_square(bool upper, int at, int n, const Factors<Cx<double>>& product, Cx<double>* w, Cx<double>* c, int ldc)
 {
     using T = Cx<double>;
     constexpr int most = 32, rows = Unknown<T>::vectors;
@@ -29,12 +29,10 @@ void add_square(bool upper, int at, int n, const Factors<Cx<double>>& product, C
                     const auto factor = factors[j][s].load();
                     for (int r = 0; r < rows; r++) sum[r] += x[s].times(factor, r);
                 }
-                for (int r = upper ? 0 : std::max(j - i.at, 0); r < (upper ? std::min(i.size, j - i.at + 1) : i.size); r++) {
-                    T& t = c[i.at + r + j * ldc];
-                    t = {t.re + product.alpha.re * sum[r][0], i.at + r == j ? 0 : t.im + product.alpha.re * sum[r][1]};
-                }
+                for (int r = 0; r < i.size; r++) store(w + i.at + r + j * n, Pack<T>{sum[r] * product.alpha.re});
             }
         });
+        add_triangle<true, false>(upper, n, w, n, c, ldc);
     });
 }
 
@@ -42,17 +40,20 @@ void add_square(bool upper, int at, int n, const Factors<Cx<double>>& product, C
 template <class T, int products> constexpr int square_order = products == 1 ? 32 : sizeof(T) == 16 ? 64 : 128;
 
 // C += the products on one triangle of order n, from row and column `at` on. It is halved down to squares on its
-// diagonal, which pass through w. The second product, if there is one, is the first one transposed (Hermitian: conjugated
-// too), so that a single square serves both.
+// diagonal, which pass through w. The second product, if there is one, is the first one transposed (Hermitian:
+// conjugated too), so that a single square serves both.
 template <bool hermitian, class T, int products>
 void add_products(bool upper, int at, int n, const Factors<T> (&product)[products], T* w, T* c, int ldc)
 {
     constexpr int order = square_order<T, products>;
     if (n <= order) {
         T* square = c + at + at * ldc;
-        if constexpr (hermitian && products == 1 && sizeof(T) == 16) return add_square(upper, at, n, *product, square, ldc);
-        product[0].multiply(at, n, at, n, T(0), w, n);
-        return add_triangle<hermitian, products == 2>(upper, n, w, n, square, ldc);
+        if constexpr (hermitian && products == 1 && sizeof(T) == 16) {
+            return add_square(upper, at, n, *product, w, square, ldc);
+        } else {
+            product[0].multiply(at, n, at, n, T(0), w, n);
+            return add_triangle<hermitian, products == 2>(upper, n, w, n, square, ldc);
+        }
     }
     const int half = (n / 2 + order - 1) / order * order, middle = at + half, rest = n - half;
     add_products<hermitian>(upper, at, half, product, w, c, ldc);

@@ -18,8 +18,8 @@ template <> Cx<double> reciprocal(Cx<double> d, Op op)
     return by_real ? Cx<double>(q, -(ratio * q)) : Cx<double>(ratio * q, -q);
 }
 
-// Complex sums may run over periods: of 2 terms, one for each of two sums, or of 4, the even ones of which have two sums.
-// Odd are the last unknown on the left and the last rows on the right that fill no pair and no group of four.
+// Complex sums may run over periods: of 2 terms, one for each of two sums, or of 4, the even ones of which have two
+// sums. Odd is, on the left, the last unknown that fills no pair, and on the right, a row that fills no group of four.
 template <class T> int period(bool left, Op op, int order, bool odd)
 {
     if (!is_complex<T>) return 1;
