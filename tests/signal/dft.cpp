@@ -41,12 +41,12 @@ protected:
 using Precisions = testing::Types<double, float>;
 TYPED_TEST_SUITE(Dft, Precisions);
 
-// Every length with a kernel, powers of two, products of small factors run level by level and depth first, large
-// factors first and last, direct sums, convolutions.
+// Every length with a kernel, powers of two, products of two codelets, products of small factors run level by level and
+// depth first, large factors first and last, direct sums, convolutions.
 static vector<int> lengths()
 {
     vector<int> n = {45,  47,  48,  53,  60,  64,  81,  89,   90,   91,   94,   97,   100,  133,  178, 194,  210, 298,
-        323, 500, 506, 596, 667, 720, 729, 867,  924,  1000, 1001, 1024, 1155, 1536, 2001, 2018, 2048};
+        323, 500, 506, 596, 667, 720, 729, 867,  924,  1000, 1001, 1024, 1155, 1536, 2001, 2018, 2048, 2100};
     for (int k = 1; k <= 40; k++) n.push_back(k);
     return n;
 }

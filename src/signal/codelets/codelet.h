@@ -24,14 +24,12 @@ template <class T> ZQR_INLINE void store_lines(Cx<T>* x, int dist, Pack<Cx<T>> z
 // Registers of signs that make -i s of s with its parts exchanged, and i s for the way back.
 template <class T> alignas(16) constexpr Cx<T> turns[2][2] = {{{0, -0.0}, {0, -0.0}}, {{-0.0, 0}, {-0.0, 0}}};
 
-template <int N, class T, class Stride>
-ZQR_INLINE void transform_lines(const Cx<T>* from, Stride stride, int dist, Cx<T>* to, Stride to_stride, int to_dist,
-                                Pack<Cx<T>> turn, T scale)
+// The transform of get(0) ... get(N - 1): calls put(k, z) for each result.
+template <int N, class T, class Get, class Put> ZQR_INLINE void transform(Get get, Put put, Pack<Cx<T>> turn)
 {
     using X = Pack<Cx<T>>;
     X x[N], c[N / 2 + 1], s[N / 2 + 1];
-    const auto put = [&](auto k, X z) ZQR_LAMBDA { store_lines(to + k * to_stride, to_dist, z * scale); };
-    unroll<N>([&](auto n) ZQR_LAMBDA { x[n] = load_lines(from + n * stride, dist); });
+    unroll<N>([&](auto n) ZQR_LAMBDA { x[n] = get(n); });
     analyse<N>(x, c, s);
     put(std::integral_constant<int, 0>{}, c[0]);
     if constexpr (N % 2 == 0) put(std::integral_constant<int, N / 2>{}, c[N / 2]);
@@ -42,6 +40,14 @@ ZQR_INLINE void transform_lines(const Cx<T>* from, Stride stride, int dist, Cx<T
     });
 }
 
+template <int N, class T, class Stride>
+ZQR_INLINE void transform_lines(const Cx<T>* from, Stride stride, int dist, Cx<T>* to, Stride to_stride, int to_dist,
+                                Pack<Cx<T>> turn, T scale)
+{
+    transform<N>([&](auto n) ZQR_LAMBDA { return load_lines(from + n * stride, dist); },
+                 [&](auto k, auto z) ZQR_LAMBDA { store_lines(to + k * to_stride, to_dist, z * scale); }, turn);
+}
+
 // A single line of an even length in half a register: its even and its odd numbers go side by side through one transform
 // of half the length.
 template <int N>
@@ -50,24 +56,16 @@ ZQR_INLINE void transform_halves(const Cx<float>* from, int stride, Cx<float>* t
 {
     using X = Pack<Cx<float>>;
     constexpr int m = N / 2;
-    X x[m], c[m / 2 + 1], s[m / 2 + 1], y[m];
-    const auto turned = [&](X z) ZQR_LAMBDA { return X{flip(swapped(z), turn.v)}; };
-    unroll<m>([&](auto n) ZQR_LAMBDA { x[n] = load_lines(from + 2 * n * stride, stride); });
-    analyse<m>(x, c, s);
-    y[0] = c[0];
-    if constexpr (m % 2 == 0) y[m / 2] = c[m / 2];
-    unroll<(m - 1) / 2>([&](auto i) ZQR_LAMBDA {
-        const X t = turned(s[i + 1]);
-        y[i + 1] = c[i + 1] + t;
-        y[m - 1 - i] = c[i + 1] - t;
-    });
+    X y[m];
+    transform<m>([&](auto n) ZQR_LAMBDA { return load_lines(from + 2 * n * stride, stride); },
+                 [&](auto k, X z) ZQR_LAMBDA { y[k] = z; }, turn);
     unroll<(m + 1) / 2>([&](auto i) ZQR_LAMBDA {
         constexpr int k = 2 * i, l = k + 1 < m ? k + 1 : k;
         constexpr Cx<double> w = root(k, N), v = root(l, N);
         constexpr Vector<float> cosines = {float(w.re), float(w.re), float(v.re), float(v.re)},
                                 sines = {float(-w.im), float(-w.im), float(-v.im), float(-v.im)};
         const X even = halves<0>(y[k], y[l]), odd = halves<1>(y[k], y[l]);
-        const X rotated = {odd.v * cosines + turned(odd).v * sines};
+        const X rotated = {odd.v * cosines + flip(swapped(odd), turn.v) * sines};
         store_lines(to + k * to_stride, (l - k) * to_stride, (even + rotated) * scale);
         store_lines(to + (k + m) * to_stride, (l - k) * to_stride, (even - rotated) * scale);
     });
@@ -86,8 +84,34 @@ template <int N, class T> void short_transform(Strided<const Cx<T>> from, Stride
     transform_lines<N>(from.at, from.stride, from.dist, to.at, to.stride, to.dist, turn, scale);
 }
 
-#define ZQR_CODELET(N)                                                                         \
-    template void short_transform<N>(Strided<const Cx<double>>, Strided<Cx<double>>, bool, double); \
+// x w, of which real and imaginary parts are fetched into whole registers.
+template <class T> ZQR_INLINE Pack<Cx<T>> rotated_by(Pack<Cx<T>> x, const Cx<T>* w)
+{
+    if constexpr (sizeof(T) == 8)
+        return {_mm_addsub_pd(x.v * _mm_loaddup_pd(&w->re), swapped(x) * _mm_loaddup_pd(&w->im))};
+    else return rotated<forward>(x, load(w));
+}
+
+template <int N, class T> void join_spectra(const Cx<T>* from, Cx<T>* to, int m, const Cx<T>* twiddles)
+{
+    constexpr int together = 16 / sizeof(Cx<T>);
+    const Pack<Cx<T>> turn = load(turns<T>[0]);
+    for (int j = 0; j < m; j += together, from += together, to += together, twiddles += together * (N - 1)) {
+        const int dist = j + together <= m;  // 0 where the last column is alone
+        transform<N>([&](auto n) ZQR_LAMBDA {
+            const Pack<Cx<T>> x = load_lines(from + n * m, dist);
+            if constexpr (n == 0) return x;
+            else return rotated_by(x, twiddles + together * (n - 1));
+        }, [&](auto k, auto z) ZQR_LAMBDA { store_lines(to + k * m, dist, z); }, turn);
+    }
+}
+
+#define ZQR_CODELET(N)                                                                                 \
+    template void short_transform<N>(Strided<const Cx<double>>, Strided<Cx<double>>, bool, double);    \
     template void short_transform<N>(Strided<const Cx<float>>, Strided<Cx<float>>, bool, float);
+#define ZQR_JOINING_CODELET(N)                                                                         \
+    ZQR_CODELET(N)                                                                                     \
+    template void join_spectra<N>(const Cx<double>*, Cx<double>*, int, const Cx<double>*);             \
+    template void join_spectra<N>(const Cx<float>*, Cx<float>*, int, const Cx<float>*);
 
 } // namespace zqr

@@ -20,4 +20,11 @@ template <class T> using Codelet = void (*)(Strided<const Cx<T>> from, Strided<C
 // For 2 <= n <= longest_codelet.
 template <class T> Codelet<T> codelet(int n);
 
+// Joins f spectra of m numbers, one after the other, into one of f m. The twiddles exp(-2 pi i j r / (f m)) stand column
+// by column, j = 0 to m - 1, without those of r = 0; in single precision for two columns at a time, of which an odd last
+// one is both.
+constexpr int longest_joining = 32;
+template <class T> using JoiningCodelet = void (*)(const Cx<T>* spectra, Cx<T>* to, int m, const Cx<T>* twiddles);
+template <class T> JoiningCodelet<T> joining_codelet(int f);  // 2 <= f <= longest_joining
+
 } // namespace zqr

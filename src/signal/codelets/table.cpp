@@ -5,6 +5,7 @@
 namespace zqr {
 
 template <int N, class T> void short_transform(Strided<const Cx<T>> from, Strided<Cx<T>> to, bool backward, T scale);
+template <int N, class T> void join_spectra(const Cx<T>* spectra, Cx<T>* to, int m, const Cx<T>* twiddles);
 
 template <class T> Codelet<T> codelet(int n)
 {
@@ -13,7 +14,17 @@ template <class T> Codelet<T> codelet(int n)
     }(std::make_integer_sequence<int, longest_codelet - 1>{});
     return of_length[n - 2];
 }
+template <class T> JoiningCodelet<T> joining_codelet(int f)
+{
+    static constexpr auto of_factor = []<int... i>(std::integer_sequence<int, i...>) {
+        return std::array<JoiningCodelet<T>, sizeof...(i)>{join_spectra<i + 2, T>...};
+    }(std::make_integer_sequence<int, longest_joining - 1>{});
+    return of_factor[f - 2];
+}
+
 template Codelet<double> codelet(int);
 template Codelet<float> codelet(int);
+template JoiningCodelet<double> joining_codelet(int);
+template JoiningCodelet<float> joining_codelet(int);
 
 } // namespace zqr

@@ -1,6 +1,7 @@
 #include "entry.h"
 #include "exported.h"
 #include "kernels.h"
+#include "signal/codelets/codelets.h"
 #include "signal/fft/fft.h"
 
 namespace zqr {
@@ -8,7 +9,10 @@ namespace zqr {
 template <class T, int sign> int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work)
 {
     if (plan.isFft) return fft<sign>(src, dst, plan.pFftSpec, work);
-    if (plan.isPrimeFact) mixed_radix<T, sign>(plan, src, dst, work);
+    // Codelets use half a register for an odd number of single-precision ones: the passes are as fast.
+    const bool passes = sizeof(T) == 4 && n % 2 == 1 && plan.isPrimeFact;
+    if (n <= longest_codelet && !passes) codelet<T>(n)({src, 1, 0}, {dst, 1, 0}, sign == inverse, 1);
+    else if (plan.isPrimeFact) mixed_radix<T, sign>(plan, src, dst, work);
     else if (n > DftLimits<T>::direct) return convolved<T, sign>(plan, src, dst, n, work);
     else Exported<T>::direct(src, dst, n, -sign, plan.pTabDir, work);
     return primitive_ok;

@@ -47,7 +47,7 @@ template <class T> struct DftCtx {
     DftCtx* pConvSpec;
     int isPrimeFact;
     int lastFact;  // the last level with twiddles
-    int* pIdx;
+    int* pIdx;     // none: two codelets transform the two factors of factRec
     DftFactorRecord<T> factRec[20];
 };
 static_assert(sizeof(DftFactorRecord<double>) == 24 && offsetof(DftCtx<double>, lenDft) == 4);
@@ -109,6 +109,7 @@ template <class T> constexpr int64_t direct_table_bytes(int64_t n) { return n * 
 template <class T, int sign> int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work);
 
 template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);
+template <class T, int sign> void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);
 template <class T, int sign>
 void mixed_radix_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work);
 

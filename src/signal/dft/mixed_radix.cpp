@@ -133,6 +133,7 @@ template <class T> void interleave(Cx<T>* x, int n)
 
 template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work)
 {
+    if (!plan.pIdx) return two_stages<T, sign>(plan, src, dst, work);
     const auto& [fact, length, stride, run, direct, twiddles] = plan.factRec[0];
     const int n = fact * length;
     const bool blocked = length % (16 / sizeof(T)) == 0;

@@ -102,16 +102,19 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
             if (n <= Limits::small) return primitive_ok;
         }
         plan.isOutOrd = kind == DftKind::out_of_order && len >= Limits::out_of_order;
+        plan.isRealOdd = kind == DftKind::real && len % 2 == 1;
+        if (const int f = second_factor<T>(n); f && kind != DftKind::split && !plan.isRealOdd && !plan.isOutOrd) {
+            plan.isPrimeFact = 1;
+            return build_two_stages(plan, f, n / f, base, len, tables);
+        }
         if (factorise(plan, n)) {
             plan.isPrimeFact = 1;
-            plan.isRealOdd = kind == DftKind::real && len % 2 == 1;
             return build_levels(plan, n, base, len, tables, scratch);
         }
         if (n <= Limits::direct) {
             if (!tables.take(plan.pTabDir, direct_table_bytes<T>(n))) return no_memory;
             if (base) fill_direct_table(plan.pTabDir, n, base, len);
-            const bool real = kind == DftKind::real && len % 2 == 1;
-            plan.bufSize = n * int(real ? sizeof(T) : sizeof(Cx<T>)) + 64;
+            plan.bufSize = n * int(plan.isRealOdd ? sizeof(T) : sizeof(Cx<T>)) + 64;
             return primitive_ok;
         }
         if (n >= Limits::convolved) return bad_length;

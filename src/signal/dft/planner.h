@@ -52,6 +52,12 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
 template <class T>
 int build_levels(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);
 
+// The mixed-radix part of a plan that two codelets can carry out: f spectra of m numbers, f being the answer of
+// second_factor(f m). That is 0 where other methods are better.
+template <class T> int second_factor(int n);
+template <class T>
+int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, int order, PlanMemory& tables);
+
 // The part of a plan that computes a transform of length n as a convolution.
 template <class T>
 int build_convolution(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);

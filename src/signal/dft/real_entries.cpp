@@ -1,15 +1,37 @@
 #include "entry.h"
 #include "exported.h"
 #include "kernels.h"
+#include "signal/codelets/codelets.h"
 #include "signal/fft/fft.h"
+
+#include <algorithm>
 
 namespace zqr {
 namespace {
+
+// For primes: half of the work is for nothing, but straight-line code is still up to twice as fast as direct sums.
+template <class T, int sign> void transform_as_complex(const T* src, T* dst, int n)
+{
+    Cx<T> x[longest_codelet];
+    // Whole numbers are stored: the codelet would wait for parts.
+    for (int i = 0; i < n; i++) {
+        const int k = std::min(i, n - i);
+        const bool real = sign == forward || i == 0;
+        const Pack<Cx<T>> z = real ? Pack<Cx<T>>{pairs<T>(src[i], 0)} : load1((const Cx<T>*)(src + 2 * k - 1));
+        store1(x + i, real || i == k ? z : conjugate(z));
+    }
+    codelet<T>(n)({x, 1, 0}, {x, 1, 0}, sign == inverse, 1);
+    if (sign == forward) {
+        dst[0] = x[0].re;
+        memcpy(dst + 1, x + 1, (n - 1) * sizeof(T));
+    } else for (int i = 0; i < n; i++) dst[i] = x[i].re;
+}
 
 template <class T, int sign> int transform_odd(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
 {
     const int n = plan.lenDft;
     if (plan.isPrimeFact) mixed_radix_real<T, sign>(plan, src, dst, (T*)work);
+    else if (n <= longest_codelet) transform_as_complex<T, sign>(src, dst, n);
     else if (n > DftLimits<T>::direct)
         return sign == forward ? convolved_real(plan, src, dst, work) : convolved_real_inverse(plan, src, dst, work);
     else (sign == forward ? Exported<T>::direct_real : Exported<T>::direct_real_inverse)(src, dst, n, plan.pTabDir, work);

@@ -1,0 +1,69 @@
+// Transforms of n = f m numbers with a codelet for each factor: f of length m, each on every f-th number, then m of length
+// f across their spectra.
+#include "planner.h"
+#include "signal/codelets/codelets.h"
+#include "signal/gen/lanes.h"
+
+#include <algorithm>
+
+namespace zqr {
+namespace {
+
+template <class T> constexpr int columns = 16 / sizeof(Cx<T>);  // in a register
+
+} // namespace
+
+template <class T> int second_factor(int n)
+{
+    // In single precision, the passes for small factors are as fast.
+    int rest = n;
+    for (int p : {2, 3, 5, 7, 11, 13}) while (rest % p == 0) rest /= p;
+    if (n <= longest_codelet || (sizeof(T) == 4 && rest == 1)) return 0;
+    for (int f = longest_joining; f > 1; f--) {
+        if (n % f == 0 && f * f <= n) return n / f <= longest_codelet ? f : 0;
+    }
+    return 0;
+}
+
+template <class T> int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, int order, PlanMemory& tables)
+{
+    plan.factRec[0] = {f, m, 1, 1, nullptr, nullptr};
+    plan.factRec[1].fact = m;
+    Cx<T>*& twiddles = plan.factRec[0].pTwd;
+    const int64_t element = sizeof(Cx<T>);
+    if (!tables.take(twiddles, element * (m + m % columns<T>) * (f - 1))) return no_memory;
+    if (Cx<T>* out = twiddles) {
+        const int step = order / (f * m);
+        for (int j = 0; j < m; j += columns<T>)
+            for (int digit = 1; digit < f; digit++)
+                for (int i = j; i < j + columns<T>; i++) *out++ = base[std::min(i, m - 1) * digit * step];
+    }
+    return set_buffer(plan.bufSize, element * f * m + 128);
+}
+
+template <class T, int sign> void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work)
+{
+    const auto& [f, m, stride, run, direct, twiddles] = plan.factRec[0];
+    const auto transform = codelet<T>(m);
+    Cx<T>* const spectra = src == dst ? work : dst;
+    // An inverse transform is a forward one that reads x[0], x[n - 1], x[n - 2] ... The numbers that include x[0] would
+    // wrap around: they stay in order and go through an inverse codelet.
+    constexpr int step = sign == forward ? 1 : -1;
+    transform({src, f, 0}, {spectra, 1, 0}, sign == inverse, 1);
+    const Cx<T>* const start = sign == forward ? src : src + f * m;
+    for (int r = 1; r < f; r += columns<T>) {
+        const int next = r + columns<T> <= f;  // 0 where the last one is alone
+        transform({start + step * r, step * f, step * next}, {spectra + r * m, 1, m * next}, false, 1);
+    }
+    joining_codelet<T>(f)(spectra, dst, m, twiddles);
+}
+
+#define TWO_STAGES(T)                                                                        \
+    template int second_factor<T>(int);                                                      \
+    template int build_two_stages(DftCtx<T>&, int, int, const Cx<T>*, int, PlanMemory&);     \
+    template void two_stages<T, forward>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*);    \
+    template void two_stages<T, inverse>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*);
+TWO_STAGES(float)
+TWO_STAGES(double)
+
+} // namespace zqr
