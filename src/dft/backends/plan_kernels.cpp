@@ -1,26 +1,29 @@
 #include "dft/backends/plan_kernels.h"
 #include "dft/backends/moves.h"
 #include "dft/backends/plans.h"
+#include "signal/dft/ctx.h"
+#include "signal/gen/lanes.h"
 
 namespace zqr {
 namespace {
 
 // ---- Complex data
 
-template <class T, bool backward, PlanForm form, auto primitive>
-int complex_kernel(void* in, void* out, DftNode* d, void* work)
+template <class T, bool backward, PlanForm form> int complex_kernel(void* in, void* out, DftNode* d, void* work)
 {
-    const void* plan = d->*plan_kinds[form][sizeof(T) == 8].slot;
+    constexpr DftKind kind = form == ordered_plan ? DftKind::interleaved : DftKind::out_of_order;
+    const auto* plan = (const DftCtx<T>*)(d->*plan_kinds[form][sizeof(T) == 8].slot);
     const T scale = commit_scale<T, backward>(d);
-    int status;
-    if constexpr (form == split_plan) {
-        T **from = (T**)in, **to = (T**)out;
-        status = primitive(from[0], from[1], to[0], to[1], plan, work);
-        for (int part = 0; part < 2 && scale != 1; part++) scale_reals(to[part], d->length, scale);
-    } else {
-        status = primitive(in, out, plan, work);
-        if (scale != 1) scale_reals((T*)out, 2 * d->length, scale);
-    }
+    return zqr_dft_r7v_transfer_rvo_zqr_error(
+        run_plan<T, kind, backward ? inverse : forward>((const Cx<T>*)in, (Cx<T>*)out, plan, work, &scale));
+}
+
+template <class T, bool backward, auto primitive> int split_kernel(void* in, void* out, DftNode* d, void* work)
+{
+    T **from = (T**)in, **to = (T**)out;
+    const int status = primitive(from[0], from[1], to[0], to[1], d->*plan_kinds[split_plan][sizeof(T) == 8].slot, work);
+    const T scale = commit_scale<T, backward>(d);
+    for (int part = 0; part < 2 && scale != 1; part++) scale_reals(to[part], d->length, scale);
     return zqr_dft_r7v_transfer_rvo_zqr_error(status);
 }
 
@@ -79,15 +82,15 @@ template <class T, auto from_perm> int real_backward(void* in, void* out, DftNod
 } // namespace
 
 #define KERNEL(name, ...) ZQR_EXPORT_AS(zqr_dft_r7v_x##name, __VA_ARGS__)
-#define PAIR(suffix, T, form, fwd, inv)                                                          \
-    KERNEL(rvos_fwd_##suffix, complex_kernel<T, false, form, zqr_dft_r7v_rvosDFT##fwd>)          \
-    KERNEL(rvos_inv_##suffix, complex_kernel<T, true, form, zqr_dft_r7v_rvosDFT##inv>)
-PAIR(64fc, double, ordered_plan, Fwd_CToC_64fc, Inv_CToC_64fc)
-PAIR(32fc, float, ordered_plan, Fwd_CToC_32fc, Inv_CToC_32fc)
-PAIR(rev_64fc, double, out_of_order_plan, OutOrdFwd_CToC_64fc, OutOrdInv_CToC_64fc)
-PAIR(rev_32fc, float, out_of_order_plan, OutOrdFwd_CToC_32fc, OutOrdInv_CToC_32fc)
-PAIR(64f, double, split_plan, Fwd_CToC_64f, Inv_CToC_64f)
-PAIR(32f, float, split_plan, Fwd_CToC_32f, Inv_CToC_32f)
+#define PAIR(suffix, T, form)                                                                    \
+    KERNEL(rvos_fwd_##suffix, complex_kernel<T, false, form>)                                    \
+    KERNEL(rvos_inv_##suffix, complex_kernel<T, true, form>)
+PAIR(64fc, double, ordered_plan) PAIR(32fc, float, ordered_plan)
+PAIR(rev_64fc, double, out_of_order_plan) PAIR(rev_32fc, float, out_of_order_plan)
+KERNEL(rvos_fwd_64f, split_kernel<double, false, zqr_dft_r7v_rvosDFTFwd_CToC_64f>)
+KERNEL(rvos_inv_64f, split_kernel<double, true, zqr_dft_r7v_rvosDFTInv_CToC_64f>)
+KERNEL(rvos_fwd_32f, split_kernel<float, false, zqr_dft_r7v_rvosDFTFwd_CToC_32f>)
+KERNEL(rvos_inv_32f, split_kernel<float, true, zqr_dft_r7v_rvosDFTInv_CToC_32f>)
 KERNEL(c_f2_1df, short_kernel<2, false>) KERNEL(c_f2_1db, short_kernel<2, true>)
 KERNEL(c_f4_1df, short_kernel<4, false>) KERNEL(c_f4_1db, short_kernel<4, true>)
 KERNEL(rvos_fwd_rtocomplex_64f, real_forward<double>) KERNEL(rvos_fwd_rtocomplex_32f, real_forward<float>)

@@ -6,15 +6,46 @@
 
 namespace zqr {
 
-template <class T, int sign> int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work)
+template <class T, int sign>
+int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work, T factor)
 {
-    if (plan.isFft) return fft<sign>(src, dst, plan.pFftSpec, work);
     // Codelets use half a register for an odd number of single-precision ones: the passes are as fast.
-    const bool passes = sizeof(T) == 4 && n % 2 == 1 && plan.isPrimeFact;
-    if (n <= longest_codelet && !passes) codelet<T>(n)({src, 1, 0}, {dst, 1, 0}, sign == inverse, 1);
+    const bool passes = plan.isFft || (sizeof(T) == 4 && n % 2 == 1 && plan.isPrimeFact);
+    if (n <= longest_codelet && !passes) {
+        codelet<T>(n)({src, 1, 0}, {dst, 1, 0}, sign == inverse, factor);
+        return primitive_ok;
+    }
+    if (plan.isPrimeFact && !plan.pIdx) {
+        two_stages<T, sign>(plan, src, dst, work, factor);
+        return primitive_ok;
+    }
+    int status = primitive_ok;
+    if (plan.isFft) status = fft<sign>(src, dst, plan.pFftSpec, work);
     else if (plan.isPrimeFact) mixed_radix<T, sign>(plan, src, dst, work);
-    else if (n > DftLimits<T>::direct) return convolved<T, sign>(plan, src, dst, n, work);
+    else if (n > DftLimits<T>::direct) status = convolved<T, sign>(plan, src, dst, n, work);
     else Exported<T>::direct(src, dst, n, -sign, plan.pTabDir, work);
+    if (factor != 1 && !status) scale(&dst->re, 2 * n, factor);
+    return status;
+}
+
+template <class T, DftKind kind, int sign>
+int run_plan(const Cx<T>* src, Cx<T>* dst, const DftCtx<T>* plan, void* buffer, const T* own_factor)
+{
+    if (const int status = open_plan<T, kind>(plan, src, dst)) return status;
+    if (plan->isFft && !own_factor) return fft<sign>(src, dst, plan->pFftSpec, buffer);
+    const int n = plan->lenDft;
+    const bool scaled = sign == forward ? plan->isFwdScaled : plan->isInvScaled;
+    const T factor = own_factor ? *own_factor : scaled ? plan->normFactor : 1;
+    if (n <= DftLimits<T>::small) {
+        if (factor != 1) dft_kernel<ScaledComplexKernel<T>>(sign, n)(src, dst, factor);
+        else dft_kernel<ComplexKernel<T>>(sign, n)(src, dst);
+        return primitive_ok;
+    }
+    const WorkBuffer<T> work(buffer, plan->bufSize);
+    if (work.missing) return no_memory;
+    if (!plan->isPrimeFact || !plan->isOutOrd) return transform<T, sign>(*plan, src, dst, n, work.start, factor);
+    out_of_order<T, sign>(*plan, src, dst, work.start);
+    if (factor != 1) scale(&dst->re, 2 * n, factor);
     return primitive_ok;
 }
 
@@ -23,23 +54,7 @@ namespace {
 template <class T, DftKind kind, int sign>
 int transform_interleaved(const Cx<T>* src, Cx<T>* dst, const DftCtx<T>* plan, void* buffer)
 {
-    if (const int status = open_plan<T, kind>(plan, src, dst)) return status;
-    if (plan->isFft) return fft<sign>(src, dst, plan->pFftSpec, buffer);
-    const int n = plan->lenDft;
-    const bool scaled = sign == forward ? plan->isFwdScaled : plan->isInvScaled;
-    if (n <= DftLimits<T>::small) {
-        if (scaled) dft_kernel<ScaledComplexKernel<T>>(sign, n)(src, dst, plan->normFactor);
-        else dft_kernel<ComplexKernel<T>>(sign, n)(src, dst);
-        return primitive_ok;
-    }
-    const WorkBuffer<T> work_buffer(buffer, plan->bufSize);
-    if (work_buffer.missing) return no_memory;
-    Cx<T>* const work = work_buffer.start;
-    int status = primitive_ok;
-    if (plan->isPrimeFact && plan->isOutOrd) out_of_order<T, sign>(*plan, src, dst, work);
-    else status = transform<T, sign>(*plan, src, dst, n, work);
-    if (scaled && !status) scale(&dst->re, 2 * n, plan->normFactor);
-    return status;
+    return run_plan<T, kind, sign>(src, dst, plan, buffer, nullptr);
 }
 
 template <class T, int sign>
@@ -74,7 +89,9 @@ int transform_split(const T* re, const T* im, T* dst_re, T* dst_im, const DftCtx
 using namespace zqr;
 
 #define ENTRIES(s, T, Direction, sign)                                                                                \
-    template int zqr::transform<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*);                        \
+    template int zqr::run_plan<T, DftKind::interleaved, sign>(const Cx<T>*, Cx<T>*, const DftCtx<T>*, void*, const T*); \
+    template int zqr::run_plan<T, DftKind::out_of_order, sign>(const Cx<T>*, Cx<T>*, const DftCtx<T>*, void*, const T*); \
+    template int zqr::transform<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*, T);                     \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFT##Direction##_CToC_##s##fc, transform_interleaved<T, DftKind::interleaved, sign>) \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTOutOrd##Direction##_CToC_##s##fc,                                                \
         transform_interleaved<T, DftKind::out_of_order, sign>)                                                        \

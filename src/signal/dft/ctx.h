@@ -102,14 +102,22 @@ template <class T> void fill_roots(Cx<T>* roots, int n);
 template <class T> void fill_direct_table(T* table, int n, const Cx<T>* base, int order);
 template <class T> constexpr int64_t direct_table_bytes(int64_t n) { return n * (sizeof(Cx<T>) + 8); }
 
-// ---- Transforms that do not scale. `work` starts on a 64-byte boundary and has the plan's bufSize; sign is
-// that of the exponent, forward or inverse.
+// What the entries for complex numbers do. A factor of the caller's own replaces the plan's.
+template <class T, DftKind kind, int sign>
+int run_plan(const Cx<T>* src, Cx<T>* dst, const DftCtx<T>* plan, void* buffer, const T* own_factor);
 
-// Of n complex numbers, above the lengths that have kernels: the method that the plan prepared.
-template <class T, int sign> int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work);
+// ---- Transforms. `work` starts on a 64-byte boundary and has the plan's bufSize; sign is that of the exponent, forward
+// or inverse.
 
+// Of n complex numbers, above the lengths that have kernels: the method that the plan prepared. The results are
+// multiplied by the factor.
+template <class T, int sign>
+int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work, T factor = 1);
+template <class T, int sign>
+void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work, T factor = 1);
+
+// The others do not scale.
 template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);
-template <class T, int sign> void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);
 template <class T, int sign>
 void mixed_radix_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work);
 

@@ -41,7 +41,8 @@ template <class T> int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<
     return set_buffer(plan.bufSize, element * f * m + 128);
 }
 
-template <class T, int sign> void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work)
+template <class T, int sign>
+void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work, T factor)
 {
     const auto& [f, m, stride, run, direct, twiddles] = plan.factRec[0];
     const auto transform = codelet<T>(m);
@@ -49,20 +50,20 @@ template <class T, int sign> void two_stages(const DftCtx<T>& plan, const Cx<T>*
     // An inverse transform is a forward one that reads x[0], x[n - 1], x[n - 2] ... The numbers that include x[0] would
     // wrap around: they stay in order and go through an inverse codelet.
     constexpr int step = sign == forward ? 1 : -1;
-    transform({src, f, 0}, {spectra, 1, 0}, sign == inverse, 1);
+    transform({src, f, 0}, {spectra, 1, 0}, sign == inverse, factor);
     const Cx<T>* const start = sign == forward ? src : src + f * m;
     for (int r = 1; r < f; r += columns<T>) {
         const int next = r + columns<T> <= f;  // 0 where the last one is alone
-        transform({start + step * r, step * f, step * next}, {spectra + r * m, 1, m * next}, false, 1);
+        transform({start + step * r, step * f, step * next}, {spectra + r * m, 1, m * next}, false, factor);
     }
     joining_codelet<T>(f)(spectra, dst, m, twiddles);
 }
 
-#define TWO_STAGES(T)                                                                        \
-    template int second_factor<T>(int);                                                      \
-    template int build_two_stages(DftCtx<T>&, int, int, const Cx<T>*, int, PlanMemory&);     \
-    template void two_stages<T, forward>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*);    \
-    template void two_stages<T, inverse>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*);
+#define TWO_STAGES(T)                                                                          \
+    template int second_factor<T>(int);                                                        \
+    template int build_two_stages(DftCtx<T>&, int, int, const Cx<T>*, int, PlanMemory&);       \
+    template void two_stages<T, forward>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*, T);   \
+    template void two_stages<T, inverse>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*, T);
 TWO_STAGES(float)
 TWO_STAGES(double)
 
