@@ -32,16 +32,11 @@ int run_together(int, ThreadServices::MeetingTask task, void* argument)
     return 0;
 }
 
-// Where the four-step method overtakes the ordinary one, which then goes through memory once per factor.
-constexpr int four_step_from = 19;
-
 int build_chain(DftNode* head)
 {
-    const auto four_step = [](unsigned n) {
-        const unsigned log2 = 31 - __builtin_clz(std::max(n, 1u));
-        return log2 < four_step_from ? log2 : log2 + 32;
-    };
-    head->four_step_word = four_step(head->length);
+    // Without 32 more: on one thread the four-step method is at no length faster than a plan.
+    const auto log2 = [](unsigned n) { return 31 - __builtin_clz(std::max(n, 1u)); };
+    head->four_step_word = log2(head->length);
     head->total_length = head->work_length = head->length;
     DftNode* last = head;
     for (int i = 1; i < head->work_rank; i++) {
@@ -56,7 +51,7 @@ int build_chain(DftNode* head)
         record->length = d.length;
         record->in_stride = d.in_stride;
         record->out_stride = d.out_stride;
-        record->four_step_word = four_step(d.length);
+        record->four_step_word = log2(d.length);
         // The first dimension applies the scales.
         record->commit_forward_scale = record->commit_backward_scale = 1;
         record->commit_forward_scale_f = record->commit_backward_scale_f = 1;

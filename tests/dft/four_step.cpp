@@ -81,30 +81,35 @@ TEST(FourStep, ShortLines)
     check_short_lines<float>();
 }
 
-// Several threads at once: one has the plan's buffer, the others their own.
+// Several threads at once: one has the plan's buffer, the others their own. Then without any buffer, as users ask for it.
 TEST(FourStep, LongLine)
 {
     constexpr int n = 1 << 19;
     DFTI_DESCRIPTOR_HANDLE h;
     ASSERT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 1, n), 0);
-    DftiSetValue(h, DFTI_NUMBER_OF_USER_THREADS, 3);
     ASSERT_EQ(DftiCommitDescriptor(h), 0);
-    EXPECT_NE(((DftNode*)h)->four_step_plan, nullptr);
-    const auto compute = [=](int a, int* wrong) {
+    auto* node = (DftNode*)h;
+    ASSERT_EQ(zqr_dft_r7v_xz_init_data_1d_via_2d(node, node), 0);
+    const auto compute = [=](int a, auto transform, int* wrong) {
         std::vector<Cx<double>> x(n, {0, 0});
         x[a] = {1, 0};
         x[n - 1] = {0, 2};
-        *wrong = DftiComputeForward(h, x.data());
+        *wrong = transform(x.data());
         for (int64_t k = 0; k < n; k += 37) {
             const double s = 2 * M_PI / n, t = -s * (a * k % n), u = s * k;
             *wrong += !(std::abs(x[k].re - (cos(t) - 2 * sin(u))) < 1e-14 &&
                         std::abs(x[k].im - (sin(t) + 2 * cos(u))) < 1e-14);
         }
     };
-    int wrong[3] = {};
+    int wrong[4] = {};
     std::thread threads[3];
-    for (int t = 0; t < 3; t++) threads[t] = std::thread(compute, 12345 * (t + 1), &wrong[t]);
+    const auto four_step = [=](void* x) { return zqr_dft_r7v_xz_1d_via_2d_f(x, x, node, nullptr); };
+    for (int t = 0; t < 3; t++) threads[t] = std::thread([=, &wrong] { compute(12345 * (t + 1), four_step, &wrong[t]); });
     for (auto& t : threads) t.join();
+    DftiSetValue(h, DFTI_WORKSPACE, DFTI_AVOID);
+    ASSERT_EQ(DftiCommitDescriptor(h), 0);
+    EXPECT_NE(node->four_step_plan, nullptr);
+    compute(4711, [=](void* x) { return DftiComputeForward(h, x); }, &wrong[3]);
     for (int w : wrong) EXPECT_EQ(w, 0);
     DftiFreeDescriptor(&h);
 }
