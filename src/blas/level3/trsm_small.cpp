@@ -1,17 +1,17 @@
 // A few unknowns, many right-hand sides. These fill the lanes of the registers, so that every option and precision
 // takes the same steps. Callers rely on the rounding: in which order the terms of an unknown add up is settled once for
 // all right-hand sides.
-#include "blas/level3/quotient.h"
 #include "blas/level3/triangular_tile.h"
+#include "lapack/division.h"
 #include <cmath>
 
 namespace zqr {
 namespace {
 
-template <class T> T reciprocal(T d, Op) { return quotient(T(1), d); }
+template <class T> T reciprocal(T d, Op) { return lapack::quotient(T(1), d); }
 template <> Cx<double> reciprocal(Cx<double> d, Op op)
 {
-    if (op != Op::conjugated) return quotient(Cx<double>(1), d);
+    if (op != Op::conjugated) return lapack::quotient(Cx<double>(1), d);
     const bool by_real = std::abs(d.re) > std::abs(d.im);
     const double large = by_real ? d.re : d.im, small = by_real ? d.im : d.re;
     const double ratio = small / large, q = 1 / (large + small * ratio);
@@ -59,7 +59,7 @@ template <class T, bool left> struct Tile {
                 count++;
             };
             // On the left they are solved by fours, then a pair, then a single one. The terms of earlier groups come
-            // first, from the lowest on, then those of the same group as they are solved.
+            // first, from the lowest on, then those of the same group as they are solved. The last one may stay apart.
             const bool in_fours = i < (order & -4);
             const int earlier = left ? i & (in_fours ? -4 : -2) : one_by_one && s.op != Op::plain ? 0 : i;
             const int each = period<T>(left, s.op, order, left ? order % 2 && i == order - 1 : odd_rows);
@@ -117,6 +117,7 @@ template <class T, bool left> struct Tile {
 
 template <class T, bool left> void solve_tiles(const TriangularSystem<T>& s)
 {
+    // In double complex the rows that fill no group of four are the last ones of a forward solve, else the first.
     const auto solve = [&](int first, int count, bool odd_rows) {
         if (count == 0) return;
         Tile<T, left> tile(s, odd_rows);

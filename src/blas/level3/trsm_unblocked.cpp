@@ -1,6 +1,6 @@
-#include "blas/level3/quotient.h"
 #include "blas/level3/trsm.h"
 #include "common/simd.h"
+#include "lapack/division.h"
 
 namespace zqr {
 namespace {
@@ -27,7 +27,7 @@ template <class T> void solve_left_column(const TriangularSystem<T>& s, T alpha,
             const int solved = s.upper ? 0 : i + 1;
             b[i] = subtract_dot(s.m - 1 - x.left, alpha * b[i], column + solved, b + solved, s.op == Op::conjugated);
         }
-        if (!s.unit) b[i] = quotient(b[i], s.factor(i, i));
+        if (!s.unit) b[i] = lapack::quotient(b[i], s.factor(i, i));
         if (s.op == Op::plain) subtract_multiple(x.left, b[i], column + x.rest, b + x.rest);
     });
 }
@@ -43,7 +43,7 @@ template <class T> void solve_right(const TriangularSystem<T>& s)
         }
         if (s.unit) return;
         const T d = s.factor(j, j);
-        for (int i = 0; i < s.m; i++) b[i] = quotient(b[i], d);
+        for (int i = 0; i < s.m; i++) b[i] = lapack::quotient(b[i], d);
     });
 }
 } // namespace
