@@ -13,7 +13,7 @@ BENCH(lapack_small)
     const auto a = numbers<double>(2 * 32 * 32), b = numbers<double>(32), x = numbers<double>(2 * 32 * 32);
     for (const int& n : orders) {
         const double cube = 1. * n * n * n;
-        const auto fresh = [=, &n](const auto& from, size_t size = 8) { return memcpy(x.get(), from.get(), size * n * n); };
+        const auto fresh = [=, &n](const auto& from, size_t size = 8) { memcpy(x.get(), from.get(), size * n * n); };
         const auto order = ' ' + std::to_string(n);
         row("dgetrf and dgetrs" + order, cube * 2 / 3 + 2 * n * n, "double", [=, &n] {
             fresh(a);

@@ -8,8 +8,7 @@ extern "C" {
 #endif
 
 /* gepack packs the m by n matrices a[0] .. a[count - 1], and fills up the last group with identities; geunpack is the
-   way back. The others work on whole groups only, so give them a multiple of a group's matrices as count. They take the
-   options and sizes of the routines for a single matrix:
+   way back. The others take the options and sizes of the routines for a single matrix:
        gemm   C = alpha op(A) op(B) + beta C
        trsm   B = alpha inv(op(A)) B, or alpha B inv(op(A)) for side "R" */
 #define ZQR_BLAS_COMPACT(l, T)                                                                                       \

@@ -56,7 +56,8 @@ void scale(const char*, const int*, const int*, const R* from, const R* to, cons
     *info = 0;
 }
 
-template <class R> void copy(const char*, const int* m, const int* n, const R* a, const int* lda, R* b, const int* ldb, int)
+template <class R>
+void copy(const char*, const int* m, const int* n, const R* a, const int* lda, R* b, const int* ldb, int)
 {
     for (int j = 0; j < *n; j++)
         for (int i = 0; i < *m; i++) b[i + j * *ldb] = a[i + j * *lda];
@@ -109,7 +110,8 @@ void three_pole_root(const int*, const int* upper, const R*, const R* d, const R
         *tau = x;
         if (std::abs(f) <= 4 * std::numeric_limits<W>::epsilon() * size) return;
         (f < 0 ? low : high) = x;  // f rises
-        const W p = *left - x, q = *right - x, a = (p + q) * f - p * q * f1, b = p * q * f, c = f - (p + q) * f1 + p * q * f2;
+        const W p = *left - x, q = *right - x, a = (p + q) * f - p * q * f1, b = p * q * f;
+        const W c = f - (p + q) * f1 + p * q * f2;
         const W root = std::sqrt(std::abs(a * a - 4 * b * c));
         W step = c == 0 ? b / a : a <= 0 ? (a - root) / (2 * c) : 2 * b / (a + root);
         if (!(f * step < 0)) step = -f / f1;

@@ -53,11 +53,11 @@ ZQR_INLINE int wrong_argument(int nl, int nr, int sqre, int k, int ldq, int ldu,
 }
 
 // Both halves have been transformed so that the singular values d are the roots of a secular equation with the poles
-// dsigma and the vector z. Its singular vectors, times those of the halves in u2 and vt2, are the result. Columns 2 on of
-// u2 are in three groups of ctot columns: those of the upper half, of the lower one, and of both.
+// dsigma and the vector z. Its singular vectors, times those of the halves in u2 and vt2, are the result. Columns 2 on
+// of u2 are in three groups of ctot columns: those of the upper half, of the lower one, and of both.
 template <class R, char letter>
-void lasd3(const int* nl_, const int* nr_, const int* sqre_, const int* k_, R* d, R* q_, const int* ldq, R* dsigma, R* u_,
-           const int* ldu, R* u2_, const int* ldu2, R* vt_, const int* ldvt, R* vt2_, const int* ldvt2, const int* idxc,
+void lasd3(const int* nl_, const int* nr_, const int* sqre_, const int* k_, R* d, R* q_, const int* ldq, R* dsigma,
+           R* u_, const int* ldu, R* u2_, const int* ldu2, R* vt_, const int* ldvt, R* vt2_, const int* ldvt2, const int* idxc,
            const int* ctot, R* z, int* info)
 {
     using Call = Routines<R>;

@@ -114,7 +114,8 @@ void gtts2(const int* itrans, const int* n, const int* nrhs, const T* dl, const 
             substitute<columns, -1>(n, [=](int i) { return du[i]; }, [=](int i) { return du2[i]; }, divide, x, ldb);
         } else {
             const auto factor = [=](T t) { return conjugate ? conj(t) : t; };
-            substitute<columns, 1>(n, [=](int i) { return factor(du[i - 1]); }, [=](int i) { return factor(du2[i - 2]); },
+            substitute<columns, 1>(n, [=](int i) { return factor(du[i - 1]); },
+                                   [=](int i) { return factor(du2[i - 2]); },
                                    [&](const auto& t, int i) { return diagonal.divide(t, i); }, x, ldb);
             eliminate_transposed<columns>(n - 1, [=](int i) { return factor(dl[i]); }, exchanged, x, ldb);
         }

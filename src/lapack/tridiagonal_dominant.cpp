@@ -83,7 +83,9 @@ void dttrsb(const char* trans, const int* n, const int* nrhs, const T* dl, const
             using Numbers = Row<T, columns>;
             const bool conjugate = is_complex<T> && is(trans, 'C');
             const auto factor = [=](T t) { return conjugate ? conj(t) : t; };
-            const auto eliminate = [=](int i, const Numbers& t, const Numbers& last) { return t - factor(dl[i]) * last; };
+            const auto eliminate = [=](int i, const Numbers& t, const Numbers& last) {
+                return t - factor(dl[i]) * last;
+            };
             recur<columns, -1>(n - 2, n - 1 - middle, x, ldb, eliminate);
             (factor(d[0]) * Numbers::load(x, ldb)).store(x, ldb);
             recur<columns, 1>(1, n - 1, x, ldb, [=](int i, const Numbers& t, const Numbers& last) {

@@ -158,8 +158,9 @@ void sytrf(const char*, const int* order, R* a, const int* lda, int* ipiv, int* 
             for (int j = last + way; j >= 0 && j < n; j += way) {
                 const R x = *at(j, k), y = *at(j, last), u = r * (d * x - y), v = r * (e * y - x);
                 const int top = upper ? 0 : j;
+                R* const to = at(top, j);
                 sweep<R>(count_behind(j) + 1, 0, [=, f = all(u), g = all(v)](auto rows) {
-                    rows.store(at(top, j), rows.load(at(top, j)) - rows.load(at(top, k)) * f - rows.load(at(top, last)) * g);
+                    rows.store(to, rows.load(to) - rows.load(at(top, k)) * f - rows.load(at(top, last)) * g);
                 });
                 *at(j, k) = u;
                 *at(j, last) = v;
@@ -177,13 +178,14 @@ GETC2(d, double, d, ger)
 GETC2(c, Cx<float>, s, geru)
 GETC2(z, Cx<double>, d, geru)
 
-#define POTRF(p, T, dot, scal)                                                                                        \
-    ZQR_EXPORT_AS(zqr_lapack_ps_r7v_##p##potrf_l_small, potrf<T, false, zqr_blas_##dot, zqr_blas_##p##gemv, zqr_blas_##scal>) \
-    ZQR_EXPORT_AS(zqr_lapack_ps_r7v_##p##potrf_u_small, potrf<T, true, zqr_blas_##dot, zqr_blas_##p##gemv, zqr_blas_##scal>)
-POTRF(s, float, sdot, sscal)
-POTRF(d, double, ddot, dscal)
-POTRF(c, Cx<float>, cdotc, csscal)
-POTRF(z, Cx<double>, zdotc, zdscal)
+#define POTRF(p, T, triangle, upper, dot, scal)                                                                       \
+    ZQR_EXPORT_AS(zqr_lapack_ps_r7v_##p##potrf_##triangle##_small,                                                    \
+                  potrf<T, upper, zqr_blas_##dot, zqr_blas_##p##gemv, zqr_blas_##scal>)
+#define EITHER_TRIANGLE(p, T, dot, scal) POTRF(p, T, l, false, dot, scal) POTRF(p, T, u, true, dot, scal)
+EITHER_TRIANGLE(s, float, sdot, sscal)
+EITHER_TRIANGLE(d, double, ddot, dscal)
+EITHER_TRIANGLE(c, Cx<float>, cdotc, csscal)
+EITHER_TRIANGLE(z, Cx<double>, zdotc, zdscal)
 
 #define SYTRF(p, T, triangle, upper)                                                                                  \
     ZQR_EXPORT_AS(zqr_lapack_ps_r7v_##p##sytrf_##triangle##_small,                                                    \

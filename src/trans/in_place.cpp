@@ -174,7 +174,7 @@ void in_place(char ordering, char letter, size_t rows, size_t columns, T alpha, 
         if (lda == rows) {
             if constexpr (is_complex<T>)
                 if (op == adjoint) return adjoint_dense(rows, alpha, ab);
-            ordering = 'R';  // or 'C': these squares never asked for the letter
+            ordering = 'R';  // any letter will do for these squares
         }
     }
     by_ordering(ordering, rows, columns, [=](size_t m, size_t n) {

@@ -6,12 +6,12 @@
 
 template <class T> bool same_bits(const T& a, const T& b) { return !memcmp(&a, &b, sizeof a); }
 
-// An m by n matrix whose columns lie `gap` rows apart.
+// An m by n matrix whose columns lie `gap` rows apart. Its address is a multiple of 4 only, all that callers owe.
 template <class T> struct Small {
     int m, n, lda;
     Array<T> all;
 
-    Small(int m, int n, int gap = 2) : m(m), n(n), lda(m + gap), all(lda * n, sizeof(Real<T>)) {}
+    Small(int m, int n, int gap = 2) : m(m), n(n), lda(m + gap), all(lda * n, 4) {}
     Small(const Small& other) : Small(other.m, other.n, other.lda - other.m)
     {
         for (int j = 0; j < n; j++)

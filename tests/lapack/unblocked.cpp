@@ -84,7 +84,7 @@ TYPED_TEST(UnblockedFactors, Cholesky)
                 SCOPED_TRACE(testing::Message() << n << " failing " << failing << " upper " << upper);
                 Small<T> a(n, n);
                 for (int j = 0; j < n; j++)
-                    for (int i = 0; i < n; i++) a(i, j) = upper ? i > j ? T(R(NAN)) : number<T>() : i < j ? T(R(NAN)) : number<T>();
+                    for (int i = 0; i < n; i++) a(i, j) = (upper ? i > j : i < j) ? T(R(NAN)) : number<T>();
                 for (int i = 0; i < n; i++) a(i, i) = T(2 * n) + number<T>();
                 if (failing) a(failing - 1, failing - 1) = failing == 1 ? R(NAN) : -1;
                 Small<T> f = a;
@@ -139,7 +139,8 @@ template <class R, class Routine> void check_symmetric(bool upper, Routine routi
                 if (k != last) at(k, last) = at(last, k) = f(last, k);
                 std::vector<long double> lower(n * n);
                 for (int i = 0; i < n; i++) lower[i + i * n] = 1;
-                for (int i = last + way; i >= 0 && i < n; i += way) lower[i + k * n] = f(i, k), lower[i + last * n] = f(i, last);
+                for (int i = last + way; i >= 0 && i < n; i += way)
+                    for (int j : {k, last}) lower[i + j * n] = f(i, j);
                 auto product = w;
                 for (int side = 0; side < 2; side++) {  // W = (L W)^T twice is L W L^T
                     for (int i = 0; i < n; i++)

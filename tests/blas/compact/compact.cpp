@@ -3,7 +3,8 @@
 
 #define ROUTINES(l, T)                                                           \
     KERNEL(x##l##gepack_compact) KERNEL(x##l##geunpack_compact)                  \
-    KERNEL(x##l##gemm_compact) KERNEL(x##l##trsm_compact)
+    KERNEL(x##l##gemm_compact) KERNEL(x##l##trsm_compact)                        \
+    DECLARE(zqr_blas_##l##gemm_compact) DECLARE(zqr_blas_##l##trsm_compact)
 ZQR_SDCZ(ROUTINES)
 
 namespace {
@@ -14,7 +15,9 @@ template <class T> struct Names;
         static constexpr Routine *pack = zqr_blas_r7v_x##l##gepack_compact, \
                                  *unpack = zqr_blas_r7v_x##l##geunpack_compact, \
                                  *gemm = zqr_blas_r7v_x##l##gemm_compact, \
-                                 *trsm = zqr_blas_r7v_x##l##trsm_compact; \
+                                 *trsm = zqr_blas_r7v_x##l##trsm_compact, \
+                                 *public_gemm = zqr_blas_##l##gemm_compact, \
+                                 *public_trsm = zqr_blas_##l##trsm_compact; \
     };
 ZQR_SDCZ(NAMES)
 
@@ -93,6 +96,26 @@ TYPED_TEST(Compact, MultipliesTermByTerm)
                                    &beta, c.data(), &c.ld, &width, &count);
                     EXPECT_TRUE(c == want) << layout << trans << width;
                 }
+}
+
+// Behind the thread layer no matrix of the last group is left out.
+TYPED_TEST(Compact, PublicRoutinesTakeAnyNumberOfMatrices)
+{
+    using T = TypeParam;
+    const int n = 2;
+    const T one = 1, two = 2, zero = 0;
+    for (int width : {0, 2})
+        for (int count : {1, lanes_of<T>(width), lanes_of<T>(width) + 1}) {
+            Batch<T> a{n, n, lanes_of<T>(width), count, false}, x = a;
+            a.fill([](int, int i, int j) { return T(i == j ? 4 : 0); });
+            x.fill();
+            Names<T>::public_gemm("C", "N", "N", &n, &n, &n, &one, a.data(), &a.ld, a.data(), &a.ld, &zero, x.data(),
+                                  &x.ld, &width, &count);
+            EXPECT_TRUE(x.get(count - 1, 1, 1) == 16);
+            Names<T>::public_trsm("C", "L", "L", "N", "U", &n, &n, &two, a.data(), &a.ld, x.data(), &x.ld, &width,
+                                  &count);
+            EXPECT_TRUE(x.get(count - 1, 1, 1) == 32);
+        }
 }
 
 // Options are layout, side, uplo, transa and diag.
