@@ -25,32 +25,21 @@ template <class T> ZQR_INLINE Op op(const char* trans)
     return is(trans, 'N') ? Op::plain : is(trans, 'T') || !is_complex<T> ? Op::transposed : Op::conjugated;
 }
 
-// How a step's numbers are stored.
-enum class Form {
-    plain,
-    split,   // the real parts of all lines, then their imaginary parts
-    doubled  // every real number two times; a slice is then twice as long
-};
-
-template <Form form, int width, class T> ZQR_INLINE void put(T* step, int place, T t)
+// Stores a number of a step: as it is, or `split`: the real parts of all lines, then their imaginary parts.
+template <bool split, int width, class T> ZQR_INLINE void put(T* step, int place, T t)
 {
-    if constexpr (form == Form::plain) step[place] = t;
-    else if constexpr (form == Form::split) {
+    if constexpr (split) {
         auto parts = (Real<T>*)step;
         parts[place] = t.re;
         parts[width + place] = t.im;
-    } else if constexpr (is_complex<T>) {
-        step[2 * place] = {t.re, t.re};
-        step[2 * place + 1] = {t.im, t.im};
-    } else step[2 * place] = step[2 * place + 1] = t;
+    } else step[place] = t;
 }
 
 // Packs `slices` neighbouring slices, each of `lines` lines. `across`: neighbours in memory belong to one
 // step, not to one line.
-template <int width, int slices, int unit, Form form, bool across, class T, class Value>
+template <int width, int slices, int unit, bool split, bool across, class T, class Value>
 ZQR_INLINE void pack_slices(int lines, int k, int padded, const T* src, int ld, T* dst, int stride, Value value)
 {
-    constexpr int size = form == Form::doubled ? 2 : 1;
     const auto steps = [&](int p, bool whole) __attribute__((always_inline)) {
 #pragma GCC unroll 16
         for (int s = 0; s < slices; s++) {
@@ -63,7 +52,7 @@ ZQR_INLINE void pack_slices(int lines, int k, int padded, const T* src, int ld, 
                 read[x] = there ? value(src[across ? at + step * ld : at * ld + step]) : T(0);
             }
 #pragma GCC unroll 8
-            for (int x = 0; x < width * unit; x++) put<form, width>(dst + s * stride + size * width * p, x, read[x]);
+            for (int x = 0; x < width * unit; x++) put<split, width>(dst + s * stride + width * p, x, read[x]);
         }
     };
     int p = 0;
@@ -77,17 +66,17 @@ ZQR_INLINE void pack_slices(int lines, int k, int padded, const T* src, int ld, 
 }
 
 // Packs a panel of n lines; the last slice is `least` wide if that is enough for it.
-template <int width, int least, int unit, int granule, Form form, bool across, class T, class Value>
+template <int width, int least, int unit, int granule, bool split, bool across, class T, class Value>
 void pack(int n, int k, const T* src, int ld, T* dst, int stride, Value value)
 {
     if (k <= 0) return;
     const int padded = (k + granule - 1) / granule * granule, line = across ? 1 : ld;
     constexpr int slices = across ? 64 / (width * sizeof(T)) : 1;  // whole cache lines of the source
     for (; n >= slices * width; n -= slices * width, src += slices * width * line, dst += slices * stride)
-        pack_slices<width, slices, unit, form, across>(width, k, padded, src, ld, dst, stride, value);
+        pack_slices<width, slices, unit, split, across>(width, k, padded, src, ld, dst, stride, value);
     for (; n > least; n -= width, src += width * line, dst += stride)
-        pack_slices<width, 1, unit, form, across>(n < width ? n : width, k, padded, src, ld, dst, stride, value);
-    if (n > 0) pack_slices<least, 1, unit, form, across>(n, k, padded, src, ld, dst, stride, value);
+        pack_slices<width, 1, unit, split, across>(n < width ? n : width, k, padded, src, ld, dst, stride, value);
+    if (n > 0) pack_slices<least, 1, unit, split, across>(n, k, padded, src, ld, dst, stride, value);
 }
 
 // Packs alpha op(A), m rows by k steps.
@@ -95,17 +84,16 @@ template <class T, bool wqe, Op op>
 void pack_a(int m, int k, const T* a, int lda, T* dst, int stride, T alpha)
 {
     using Tile = GemmTile<T, wqe>;
-    constexpr Form form = is_complex<T> ? Form::split : Form::plain;
-    pack<Tile::rows, Tile::rows, Tile::unit, Tile::granule, form, op == Op::plain>(m, k, a, lda, dst, stride,
+    pack<Tile::rows, Tile::rows, Tile::unit, Tile::granule, is_complex<T>, op == Op::plain>(m, k, a, lda, dst, stride,
         [=](T t) __attribute__((always_inline)) { return alpha * (op == Op::conjugated ? conj(t) : t); });
 }
 
 // Packs op(B), k steps by n columns.
-template <class T, bool wqe, Op op, Form form = Form::plain>
+template <class T, bool wqe, Op op>
 void pack_b(int k, int n, const T* b, int ldb, T* dst, int stride)
 {
     using Tile = GemmTile<T, wqe>;
-    pack<Tile::columns, Tile::columns / 2, Tile::unit, Tile::granule, form, op != Op::plain>(n, k, b, ldb, dst, stride,
+    pack<Tile::columns, Tile::columns / 2, Tile::unit, Tile::granule, false, op != Op::plain>(n, k, b, ldb, dst, stride,
         [](T t) __attribute__((always_inline)) { return op == Op::conjugated ? conj(t) : t; });
 }
 

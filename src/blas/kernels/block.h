@@ -6,111 +6,131 @@
 
 namespace zqr {
 
-// ---- Columns of B on their way to the tiles
+// op(B), in packed slices or in the caller's matrix.
+template <class S> struct OperandB {
+    using Number = typename S::Number;
+    // From a number to that of the next pair of steps, the next step and the next column: some slices interleave pairs.
+    struct Walk { int pair, step, column; };
 
-template <class S, class T = typename S::Element>
-__attribute__((noinline)) void stage_caller(Op op, int k, int n, const T* b, int ldb, T* work, int slice)
+    const bool packed;
+    const Op op;
+    const Number* const b;
+    const int ld, n;
+
+    OperandB(const char* transb, int n, const typename S::Element* b, int ldb, bool packed)
+        : packed(packed), op(packed ? Op::plain : zqr::op<typename S::Element>(transb)), b((const Number*)b),
+          ld(ldb * S::parts), n(n)
+    {
+    }
+
+    // In the slice of column j.
+    Walk walk(int j) const
+    {
+        constexpr int parts = S::parts, columns = S::columns;
+        if (packed) {
+            // The last slice has half the columns if they are enough.
+            const int width = n - j / columns * columns <= columns / 2 ? columns / 2 : columns;
+            return {2 * width * parts, S::steps == 2 ? 1 : width * parts, S::steps * parts};
+        }
+        if (op == Op::plain) return {2 * parts, parts, ld};
+        return {2 * ld, ld, parts};
+    }
+    const Number* column(int j) const
+    {
+        return packed ? b + j / S::columns * ld + j % S::columns * walk(j).column : b + j * walk(j).column;
+    }
+};
+
+// Fills a register for each column and turn: with one number, two of a pair of steps, or the parts of a complex one. An
+// odd last column is there twice.
+template <class S, class Number = typename S::Number>
+__attribute__((noinline)) void stage(const OperandB<S>& operand, int j, int columns, int k, Number* work, int tile)
 {
-    if (op == Op::plain) pack_b<T, S::second, Op::plain, S::form>(k, n, b, ldb, work, slice);
-    else if (op == Op::transposed) pack_b<T, S::second, Op::transposed, S::form>(k, n, b, ldb, work, slice);
-    else if constexpr (S::complex) pack_b<T, S::second, Op::conjugated, S::form>(k, n, b, ldb, work, slice);
+    using Vector = typename Pack<Number>::Vector;
+    constexpr int lanes = S::lanes;
+    const bool conjugate = operand.op == Op::conjugated;
+    for (int i = 0; i < columns; i += S::tile_columns, work += tile) {
+        const auto walk = operand.walk(j + i);
+        const int turn = S::steps == 2 ? walk.pair : walk.step;
+        const Number *b0 = operand.column(j + i), *b1 = b0 + (i + 1 < columns ? walk.column : 0);
+        Number* to = work;
+        for (int l = 0; l < k; l += S::steps, b0 += turn, b1 += turn, to += S::tile_columns * lanes) {
+            const auto fill = [&](const Number* b, Number* to) __attribute__((always_inline)) {
+                Number first = b[0], second = first;
+                if constexpr (S::complex) second = conjugate ? -b[1] : b[1];
+                else if constexpr (S::steps == 2) second = l + 1 < k ? b[walk.step] : 0;
+                if constexpr (lanes == 2) *(Vector*)to = Vector{first, second};
+                else if constexpr (S::complex) *(Vector*)to = Vector{first, first, second, second};
+                else *(Vector*)to = Vector{first, second, first, second};
+            };
+            fill(b0, to);
+            if (S::tile_columns == 2) fill(b1, to + lanes);
+        }
+    }
 }
-
-// Writes each of n real numbers twice.
-template <class Number> __attribute__((noinline)) void stage_doubled(int n, const Number* b, Number* work)
-{
-    for (int i = 0; i < n; i++) work[2 * i] = work[2 * i + 1] = b[i];
-}
-
-// ---- Tiles
 
 // One with fewer rows of C than the kernel computes.
-template <class S, int panels, int columns, bool store, class Number = typename S::Number>
-__attribute__((noinline)) void low_tile(int m, const Number* a, int lda, const Number* b, int column, int step, int k,
+template <class S, bool odd, bool staged, bool store, class Number = typename S::Number>
+__attribute__((noinline)) void low_tile(int m, const Number* a, int lda, const Number* b, Strides to, int turns,
                                         Number* c, int ldc, int wanted)
 {
-    constexpr int height = panels * S::rows * S::parts;
-    alignas(16) Number sums[columns * height];
-    tile<S, panels, columns, true>(a, lda, b, column, step, k, sums, height, columns);
-    for (int j = 0; j < wanted && j < columns; j++)
+    constexpr int height = S::tile_rows * S::parts;
+    alignas(16) Number sums[S::tile_columns * height];
+    // If there is no second panel, the first will do.
+    tile<S, odd, staged, true>(a, m > S::rows ? lda : 0, b, to, turns, sums, height, S::tile_columns);
+    for (int j = 0; j < wanted && j < S::tile_columns; j++)
         for (int i = 0; i < m * S::parts; i++) {
-            Number& to = c[i + j * ldc];
-            to = store ? sums[i + j * height] : sums[i + j * height] + to;
+            Number& cij = c[i + j * ldc];
+            cij = store ? sums[i + j * height] : sums[i + j * height] + cij;
         }
 }
 
-template <class S, int panels, int columns, bool store, class Number = typename S::Number>
-ZQR_INLINE void any_tile(int m, const Number* a, int lda, const Number* b, int column, int step, int k, Number* c,
-                         int ldc, int wanted)
+// Those of m rows and n columns, with B's numbers for a tile `ldb` after those for the one before. The panels of A stay
+// in the cache for all columns.
+template <class S, bool staged, bool store, class Number = typename S::Number>
+__attribute__((noinline)) void tiles(int m, int n, int turns, const Number* a, int lda, const Number* b, int ldb,
+                                     Strides to, Number* c, int ldc)
 {
-    if (m >= panels * S::rows) tile<S, panels, columns, store>(a, lda, b, column, step, k, c, ldc, wanted);
-    else low_tile<S, panels, columns, store>(m, a, lda, b, column, step, k, c, ldc, wanted);
+    constexpr int height = S::tile_rows, width = S::tile_columns;
+    for (; m > 0; m -= height, a += height / S::rows * lda, c += height * S::parts)
+        for (int j = 0; j < n; j += width) {
+            const auto one = [&](auto odd) __attribute__((always_inline)) {
+                const Number* bj = b + j / width * ldb;
+                Number* cj = c + j * ldc;
+                if (m >= height) tile<S, odd.value, staged, store>(a, lda, bj, to, turns, cj, ldc, n - j);
+                else low_tile<S, odd.value, staged, store>(m, a, lda, bj, to, turns, cj, ldc, n - j);
+            };
+            if (S::complex && !S::second && j % 2) one(std::true_type());
+            else one(std::false_type());
+        }
 }
-
-enum class From { slices, plain, transposed };  // where op(B) comes from: packed slices, or its place
-
-// Those of m rows and n columns; a panel of A stays in the cache for all slices.
-template <class S, int columns, bool store, From from, class Number = typename S::Number>
-__attribute__((noinline)) void tiles(int m, int n, int k, const Number* a, int lda, const Number* b, int ldb, Number* c,
-                                     int ldc)
-{
-    const int column = from == From::plain ? ldb : S::step_size;
-    const int step = from == From::slices ? columns * S::step_size : from == From::plain ? 1 : ldb;
-    constexpr int height = S::rows * S::parts;
-    if constexpr (!S::complex && S::steps == 1) {
-        // Two panels by two columns need fewer loads than one by four.
-        for (; m > S::rows; m -= 2 * S::rows, a += 2 * lda, c += 2 * height)
-            for (int j = 0; j < n; j += 2)
-                any_tile<S, 2, 2, store>(m, a, lda, b + j * column, column, step, k, c + j * ldc, ldc, n - j);
-    }
-    for (; m > 0; m -= S::rows, a += lda, c += height)
-        for (int j = 0; j < n; j += columns)
-            any_tile<S, 1, columns, store>(m, a, lda, b + j / columns * ldb, column, step, k, c + j * ldc, ldc, n - j);
-}
-
-// ---- The block
 
 template <class S, bool store, class T = typename S::Element>
 void multiply(const char* transb, int m, int n, int k, const T* a, int lda, const T* b, int ldb, T* c, int ldc, T* work,
               bool packed)
 {
     using Number = typename S::Number;
-    constexpr int copies = S::form == Form::doubled ? 2 : 1;
-    const int padded = (k + S::granule - 1) / S::granule * S::granule;
-    const bool plain = packed || op<T>(transb) == Op::plain;
-    for (int j = 0; j < n; j += S::staged) {
-        const int left = n - j < S::staged ? n - j : S::staged;
-        const T* w = packed ? b + j / S::columns * ldb : plain ? b + j * ldb : b + j;
-        int slice = ldb;
-        const auto run = [&](auto kernel, int depth, int from, int columns) {
-            kernel(m, columns, depth, (const Number*)a, lda * S::parts, (const Number*)(w + from / S::columns * slice),
-                   slice * S::parts, (Number*)(c + (j + from) * ldc), ldc * S::parts);
+    const OperandB<S> operand(transb, n, b, ldb, packed);
+    const int turns = (k + S::steps - 1) / S::steps, tile = turns * S::tile_columns * S::lanes;
+    // Doubles are repeated while they are loaded, so that copies of B pay only if its steps are far apart. Floats are
+    // not, and for few rows that costs less than a copy.
+    const bool in_place = S::second && operand.op != Op::conjugated
+                          && (m <= 24 || (sizeof(Number) == 8 && operand.op == Op::plain));
+    for (int j = 0, now; j < n; j += now) {
+        const auto run = [&](auto tiles, const Number* b, int ldb, Strides to) {
+            tiles(m, now, turns, (const Number*)a, lda * S::parts, b, ldb, to, (Number*)(c + j * ldc), ldc * S::parts);
         };
-        if constexpr (S::step_size == 1) {
-            // For few rows a copy of B takes longer than it saves.
-            if (!packed && m <= (plain ? 32 : 6) && left == S::columns) {
-                const auto kernel = plain ? tiles<S, S::columns, store, From::plain>
-                                          : tiles<S, S::columns, store, From::transposed>;
-                run(kernel, k, 0, left);
-                continue;
-            }
+        if (in_place && n - j >= S::columns) {
+            now = S::columns;
+            const auto walk = operand.walk(j);
+            constexpr int size = sizeof(Number);
+            run(tiles<S, false, store>, operand.column(j), S::tile_columns * walk.column,
+                {(S::complex ? 1 : walk.column) * size, walk.step * size});
+        } else {
+            now = n - j < S::staged ? n - j : S::staged;
+            stage(operand, j, now, k, (Number*)work, tile);
+            run(tiles<S, true, store>, (const Number*)work, tile, {});
         }
-        // The last slice has half the columns if they are enough.
-        const int rest = left % S::columns, narrow = rest <= S::columns / 2 ? rest : 0, wide = left - narrow;
-        if (!packed || copies == 2) {
-            slice = copies * S::columns * padded;
-            if (!packed) stage_caller<S>(op<T>(transb), k, left, w, ldb, work, slice);
-            else {
-                for (int i = 0; i < left; i += S::columns) {
-                    const int width = i < wide ? S::columns : S::columns / 2;
-                    stage_doubled(width * padded * S::parts, (const Number*)(w + i / S::columns * ldb),
-                                  (Number*)(work + i / S::columns * slice));
-                }
-            }
-            w = work;
-        }
-        if (wide) run(tiles<S, S::columns, store, From::slices>, padded, 0, wide);
-        if (narrow) run(tiles<S, S::columns / 2, store, From::slices>, padded, wide, narrow);
     }
 }
 

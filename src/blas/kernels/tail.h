@@ -5,12 +5,9 @@
 
 namespace zqr {
 
-// Where element (step, column) of op(B) stands, in numbers. Steps go in pairs, since some panels interleave them.
-struct Walk { int pair, step, column; };
-
 // `columns` elements of one row of C. If peel allows, even and odd turns have sums of their own, joined at the end.
 template <class S, int columns, class Number = typename S::Number>
-ZQR_INLINE void row_tail(int k, int peel, const Number* a, const Number* b, Walk walk, bool conjugate, bool store,
+ZQR_INLINE void row_tail(int k, int peel, const Number* a, const Number* b, typename OperandB<S>::Walk walk, bool conjugate, bool store,
                          Number* c, int ldc)
 {
     constexpr int rows = S::rows, a_step = S::parts * S::steps * rows;
@@ -61,32 +58,23 @@ void tail(const char* transb, int m, int n, int k, const T* a, const T* b, int l
           bool packed)
 {
     using Number = typename S::Number;
-    constexpr int columns = S::columns, parts = S::parts;
     constexpr bool split = sizeof(Number) == 8;  // single precision takes all steps in order
-    const Op b_op = packed ? Op::plain : op<T>(transb);
-    const int ld = ldb * parts, steps = packed ? (k + S::steps - 1) / S::steps * S::steps : k;
-    const auto walk = [&](int width) -> Walk {  // for a slice so many columns wide
-        if (packed) return {2 * width * parts, S::steps == 2 ? 1 : width * parts, S::steps * parts};
-        if (b_op == Op::plain) return {2 * parts, parts, ld};
-        return {2 * ld, ld, parts};
-    };
+    const OperandB<S> operand(transb, n, b, ldb, packed);
+    const int steps = packed ? (k + S::steps - 1) / S::steps * S::steps : k;
     for (int i = 0; i < m; i++) {
-        const Number* row = (const Number*)a + i * S::steps;
-        Number* to = (Number*)(c + i);
-        const auto group = [&](auto width, int j, const Number* from, Walk w) {
+        const auto group = [&](auto width, int j) {
+            const auto walk = operand.walk(j);
+            const Number* from = operand.column(j);
             int peel = split ? 0 : -1;
-            if (S::complex && packed && width.value == columns) peel = -1;
-            if (split && !S::complex && S::steps == 1 && !packed && b_op == Op::plain)
-                peel = zqr::peel(from + (width.value - 1) * w.column);
-            row_tail<S, width.value>(steps, peel, row, from, w, b_op == Op::conjugated, store, to + j * ldc * parts,
-                                     ldc * parts);
+            if (S::complex && packed && width.value == S::columns) peel = -1;
+            if (split && !S::complex && S::steps == 1 && !packed && operand.op == Op::plain)
+                peel = zqr::peel(from + (width.value - 1) * walk.column);
+            row_tail<S, width.value>(steps, peel, (const Number*)a + i * S::steps, from, walk, operand.op == Op::conjugated,
+                                     store, (Number*)(c + i + j * ldc), ldc * S::parts);
         };
         int j = 0;
-        const Walk wide = walk(columns), last = walk(n % columns <= columns / 2 ? columns / 2 : columns);
-        const auto start = [&](Walk w) { return (const Number*)b + (packed ? j / columns * ld : j * w.column); };
-        for (; j + columns <= n; j += columns) group(std::integral_constant<int, columns>(), j, start(wide), wide);
-        for (const Number* rest = start(last); j < n; j++, rest += last.column)
-            group(std::integral_constant<int, 1>(), j, rest, last);
+        for (; j + S::columns <= n; j += S::columns) group(std::integral_constant<int, S::columns>(), j);
+        for (; j < n; j++) group(std::integral_constant<int, 1>(), j);
     }
 }
 

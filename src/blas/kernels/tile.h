@@ -1,12 +1,10 @@
 // The register tile: a few rows by a few columns of C, summed over all steps of the inner dimension.
 //
-// A and B come packed. Products are rounded before they are added, sums start at zero and take their steps in
-// order; C is added last. Four sums are best: six leave too few registers for operands and lose a fifth.
+// Products are rounded before they are added, sums start at zero and take their steps in order; C is added last.
 #pragma once
 
 #include "blas/gemm/pack.h"
 #include "common/simd.h"
-#include <utility>
 #include <xmmintrin.h>
 
 namespace zqr {
@@ -14,114 +12,134 @@ namespace zqr {
 template <class T, bool wqe> struct KernelSet : GemmTile<T, wqe> {
     using Element = T;
     using Number = Real<T>;
-    using Tile = GemmTile<T, wqe>;
+    using Packing = GemmTile<T, wqe>;
     static constexpr bool second = wqe, complex = is_complex<T>;
-    static constexpr int parts = complex ? 2 : 1;
-    static constexpr int steps = Tile::unit;  // taken at a time; a sum for each, joined at the end
-    static constexpr Form form = sizeof(Number) == 4 && steps == 1 ? Form::doubled : Form::plain;
-    static constexpr int step_size = parts * steps * (form == Form::doubled ? 2 : 1);  // numbers of a column of B
-    static constexpr int staged = Tile::columns == 4 ? 4 : 8;  // columns of B that are staged at a time
+    static constexpr int parts = complex ? 2 : 1, lanes = 16 / sizeof(Number);
+    static constexpr int steps = Packing::unit;  // in one turn of the loop; a sum for each, joined at the end
+    static constexpr int tile_rows = Packing::rows * (steps == 1 ? 2 : 1), tile_columns = complex ? 1 : 2;
+    static constexpr int staged = Packing::columns == 4 ? 2 : 8;  // columns of B that are staged at a time
 };
 
-// A vector full of the 8 bytes at p.
-template <class Vector> ZQR_INLINE Vector repeat8(const void* p)
+// ---- The loop over the turns
+//
+// In assembler: left to the compiler, the sums wander through memory. %0 to %3 are the sums, %4 and %5 two numbers of B
+// for each turn: of two columns, or the parts of a complex one. They meet two vectors of A, at p and q. Four sums are
+// best, since with six there are more loads than the processor can start; and what is left then decides: every
+// instruction less, and the two multiplications before the two additions.
+
+// Staged registers, staged complex numbers, numbers in place.
+#define LOAD_REGISTERS "movaps .Li*32(%[b]), %4\n movaps .Li*32+16(%[b]), %5\n"
+#define LOAD_PARTS "movddup .Li*16(%[b]), %4\n movddup .Li*16+8(%[b]), %5\n"
+#define LOAD_DOUBLES "movddup (%[b]), %4\n movddup (%[b],%[second]), %5\n add %[turn], %[b]\n"
+#define LOAD_FLOATS \
+    "movss (%[b]), %4\n shufps $0, %4, %4\n movss (%[b],%[second]), %5\n shufps $0, %5, %5\n add %[turn], %[b]\n"
+
+// s += a b0 (or -=), t += a b1. The last products with b0 and b1 spoil them, which saves copies.
+#define MULTIPLY(f, a, b0, add, s, b1, t)                                          \
+    "movaps " a ", %6\n movaps %6, %7\n mul" f " " b0 ", %6\n mul" f " " b1 ", %7\n " \
+    add f " %6, " s "\n add" f " %7, " t "\n"
+#define MULTIPLY_LAST(f, a, b0, add, s, b1, t) \
+    "mul" f " " a ", " b0 "\n " add f " " b0 ", " s "\n mul" f " " a ", " b1 "\n add" f " " b1 ", " t "\n"
+
+#define REAL(f)                                                          \
+    MULTIPLY(f, ".Li*%c[a_turn](%[p])", "%4", "add", "%0", "%5", "%1")   \
+    "movaps .Li*%c[a_turn](%[q]), %6\n" MULTIPLY_LAST(f, "%6", "%4", "add", "%2", "%5", "%3")
+// The real parts of A, and the imaginary ones. The order matters: some columns begin with these.
+#define RE(multiply, f, a, s, t) multiply(f, ".Li*32(" a ")", "%4", "add", s, "%5", t)
+#define IM(multiply, f, a, s, t) multiply(f, ".Li*32+16(" a ")", "%5", "sub", s, "%4", t)
+#define COMPLEX(first, last, f)                                                  \
+    first(MULTIPLY, f, "%[p]", "%0", "%1") last(MULTIPLY, f, "%[p]", "%0", "%1") \
+    first(MULTIPLY, f, "%[q]", "%2", "%3") last(MULTIPLY_LAST, f, "%[q]", "%2", "%3")
+
+#define LOOP(load, multiply)                                                                                         \
+    asm volatile("1: .set .Li, 0\n .rept %c[times]\n" load multiply ".set .Li, .Li+1\n .endr\n"                      \
+                 "add $%c[times]*%c[a_turn], %[p]\n add $%c[times]*%c[a_turn], %[q]\n"                               \
+                 "add $%c[times]*%c[b_turn], %[b]\n decl %[loops]\n jnz 1b"                                          \
+                 : "+x"(sum[0]), "+x"(sum[1]), "+x"(sum[2]), "+x"(sum[3]), "=&x"(b0), "=&x"(b1), "=&x"(x), "=&x"(y), \
+                   [p] "+r"(at.p), [q] "+r"(at.q), [b] "+r"(at.b), [loops] "+m"(loops)                               \
+                 : [times] "i"(times), [a_turn] "i"(16 * S::parts * S::steps),                                       \
+                   [b_turn] "i"(staged ? 16 * S::tile_columns : 0), [second] "r"(to.second), [turn] "r"(to.turn)     \
+                 : "cc", "memory")
+
+struct Reading { const void *p, *q, *b; };
+
+// How many bytes after the first number of B the second one is, and those for the next turn, if B is in place.
+struct Strides { int second, turn; };
+
+template <class S, int times, bool odd, bool staged, class Vector>
+ZQR_INLINE void add_turns(int loops, Reading& at, Strides to, Vector (&sum)[4])
 {
-    const double d = load8(p);
-    return (Vector)Doubles{d, d};
-}
-
-// 8 bytes of any numbers.
-typedef double Eight __attribute__((may_alias, aligned(4)));
-
-// One step of a complex tile, in assembler: left to the compiler, the sums don't stay in their registers.
-// re += a.re b.re - a.im b.im and im += a.re b.im + a.im b.re, in this order; an `odd` column starts with a.im.
-#define COLUMN(p, x, y, first, second, re, im, plus, minus)                     \
-    "movaps " first ", %%xmm4\n movaps " second ", %%xmm5\n"                    \
-    "movddup " re ", %%xmm6\n movaps %%xmm6, %%xmm7\n"                          \
-    "mul" p " %%xmm4, %%xmm7\n add" p " %%xmm7, " x "\n mul" p " %%xmm5, %%xmm6\n" \
-    "movddup " im ", %%xmm7\n"                                                  \
-    "mul" p " %%xmm7, %%xmm4\n " plus p " %%xmm4, " y "\n"                      \
-    "mul" p " %%xmm5, %%xmm7\n add" p " %%xmm6, " y "\n " minus p " %%xmm7, " x "\n"
-#define COMPLEX_STEP(type, p)                                                                              \
-    template <int columns, bool odd>                                                                       \
-    ZQR_INLINE void complex_step(type (&x)[columns][2], const type* a, const Eight* b)                     \
-    {                                                                                                      \
-        if constexpr (columns == 1)                                                                        \
-            asm(COLUMN(p, "%0", "%1", "%2", "%3", "%4", "%5", "add", "sub")                                \
-                : "+x"(x[0][0]), "+x"(x[0][1]) : "m"(a[0]), "m"(a[1]), "m"(b[0]), "m"(b[1])                \
-                : "xmm4", "xmm5", "xmm6", "xmm7");                                                         \
-        else if constexpr (odd)                                                                            \
-            asm(COLUMN(p, "%0", "%1", "%4", "%5", "%6", "%7", "add", "sub")                                \
-                COLUMN(p, "%3", "%2", "%5", "%4", "%8", "%9", "sub", "add")                                \
-                : "+x"(x[0][0]), "+x"(x[0][1]), "+x"(x[1][0]), "+x"(x[1][1])                               \
-                : "m"(a[0]), "m"(a[1]), "m"(b[0]), "m"(b[1]), "m"(b[2]), "m"(b[3])                         \
-                : "xmm4", "xmm5", "xmm6", "xmm7");                                                         \
-        else                                                                                               \
-            asm(COLUMN(p, "%0", "%1", "%4", "%5", "%6", "%7", "add", "sub")                                \
-                COLUMN(p, "%2", "%3", "%4", "%5", "%8", "%9", "add", "sub")                                \
-                : "+x"(x[0][0]), "+x"(x[0][1]), "+x"(x[1][0]), "+x"(x[1][1])                               \
-                : "m"(a[0]), "m"(a[1]), "m"(b[0]), "m"(b[1]), "m"(b[2]), "m"(b[3])                         \
-                : "xmm4", "xmm5", "xmm6", "xmm7");                                                         \
+    if (loops == 0) return;
+    Vector b0, b1, x, y;
+    constexpr bool single = sizeof b0[0] == 4;
+    if constexpr (!S::complex) {
+        if constexpr (staged && single) LOOP(LOAD_REGISTERS, REAL("ps"));
+        else if constexpr (staged) LOOP(LOAD_REGISTERS, REAL("pd"));
+        else if constexpr (single) LOOP(LOAD_FLOATS, REAL("ps"));
+        else LOOP(LOAD_DOUBLES, REAL("pd"));
+    } else if constexpr (odd) {
+        if constexpr (single) LOOP(LOAD_PARTS, COMPLEX(IM, RE, "ps"));
+        else LOOP(LOAD_PARTS, COMPLEX(IM, RE, "pd"));
+    } else {
+        if constexpr (staged && single) LOOP(LOAD_PARTS, COMPLEX(RE, IM, "ps"));
+        else if constexpr (staged) LOOP(LOAD_PARTS, COMPLEX(RE, IM, "pd"));
+        else if constexpr (single) LOOP(LOAD_FLOATS, COMPLEX(RE, IM, "ps"));
+        else LOOP(LOAD_DOUBLES, COMPLEX(RE, IM, "pd"));
     }
-COMPLEX_STEP(Pack<double>::Vector, "pd")
-COMPLEX_STEP(Pack<float>::Vector, "ps")
+}
+#undef LOAD_REGISTERS
+#undef LOAD_PARTS
+#undef LOAD_DOUBLES
+#undef LOAD_FLOATS
+#undef MULTIPLY
+#undef MULTIPLY_LAST
+#undef REAL
+#undef RE
+#undef IM
+#undef COMPLEX
+#undef LOOP
 
-// Calls f(0), ..., f(n - 1) with constants. Arrays indexed by them can live in registers.
-template <int n, class F> ZQR_INLINE void each(F f)
+// ---- The tile
+
+// a0 b0 a1 b1 ..., of it the first or the second register.
+template <int half, class Vector> ZQR_INLINE Vector interleave(Vector a, Vector b)
 {
-    [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
-        (f(std::integral_constant<int, i>()), ...);
-    }(std::make_integer_sequence<int, n>());
+    constexpr int i = half * sizeof a / sizeof a[0] / 2;
+    if constexpr (sizeof a[0] == 8) return __builtin_shufflevector(a, b, i, i + 2);
+    else return __builtin_shufflevector(a, b, i, i + 4, i + 1, i + 5);
+}
+// The sums of neighbours in a, then in b.
+template <class Vector> ZQR_INLINE Vector add_pairs(Vector a, Vector b)
+{
+    if constexpr (sizeof a[0] == 8) return __builtin_shufflevector(a, b, 0, 2) + __builtin_shufflevector(a, b, 1, 3);
+    else return __builtin_shufflevector(a, b, 0, 2, 4, 6) + __builtin_shufflevector(a, b, 1, 3, 5, 7);
 }
 
-// C += A B, or C = A B to `store`, for S::rows rows of each panel of A and the first `wanted` of the columns. The
-// numbers of B for one turn stand `column` apart, those for the next turn `step` further.
-template <class S, int panels, int columns, bool store, class Number = typename S::Number>
-ZQR_INLINE void tile(const Number* a, int lda, const Number* b, int column, int step, int k, Number* c, int ldc,
-                     int wanted)
+// C += A B, or C = A B to `store`, of it the first `wanted` columns. A has two panels, or one if a turn takes two steps.
+// `odd` is the column's place in B modulo 2.
+template <class S, bool odd, bool staged, bool store, class Number = typename S::Number>
+ZQR_INLINE void tile(const Number* a, int lda, const Number* b, Strides to, int turns, Number* c, int ldc, int wanted)
 {
     using Vector = typename Pack<Number>::Vector;
-    constexpr int lanes = 16 / sizeof(Number), vectors = S::parts * S::steps;  // of a panel, in one turn
-    const Number* next = a + (panels == 2 ? lda : lanes);
-    Vector x[columns][2] = {};
-    each<columns>([&](auto j) { _mm_prefetch((const char*)(c + j * ldc), _MM_HINT_T0); });
-#pragma GCC unroll 4
-    for (int turns = k / S::steps; turns > 0; turns--) {
-        if constexpr (S::complex) complex_step<columns, !S::second>(x, (const Vector*)a, (const Eight*)b);
-        else {
-            const Vector p = *(const Vector*)a, q = panels * vectors == 2 ? *(const Vector*)next : p;
-            each<columns>([&](auto j) __attribute__((always_inline)) {
-                const Number* at = b + j * column;
-                const Vector v = S::steps * sizeof(Number) == 16 ? load(at).v : repeat8<Vector>(at);
-                x[j][0] += v * p;
-                if (panels * vectors == 2) x[j][1] += v * q;
-            });
-        }
-        a += vectors * lanes;
-        next += vectors * lanes;
-        b += step;
-    }
+    for (int j = 0; j < S::tile_columns; j++) _mm_prefetch((const char*)(c + j * ldc), _MM_HINT_T0);
+    Reading at = {a, a + (S::steps == 1 ? lda : S::lanes), b};
+    Vector sum[4] = {};
+    // Loops of many short turns end with a branch that no processor foresees: a tenth of the time.
+    add_turns<S, 16, odd, staged>(turns / 16, at, to, sum);
+    add_turns<S, 4, odd, staged>(turns % 16 / 4, at, to, sum);
+    add_turns<S, 1, odd, staged>(turns % 4, at, to, sum);
 
-    each<columns>([&](auto j) __attribute__((always_inline)) {
-        if (j >= wanted) return;
-        const auto finish = [&](int i, Vector v) __attribute__((always_inline)) {
-            Number* to = c + j * ldc + i;
-            zqr::store(to, Pack<Number>{store ? v : v + load(to).v});
-        };
-        const Vector p = x[j][0], q = x[j][1];
-        if constexpr (S::complex && lanes == 4) {
-            finish(0, __builtin_shufflevector(p, q, 0, 4, 1, 5));
-            finish(4, __builtin_shufflevector(p, q, 2, 6, 3, 7));
-        } else if constexpr (S::complex) {
-            finish(0, __builtin_shufflevector(p, q, 0, 2));
-            finish(2, __builtin_shufflevector(p, q, 1, 3));
-        } else if constexpr (S::steps == 1) {
-            finish(0, p);
-            if (panels == 2) finish(lanes, q);
-        } else if constexpr (lanes == 4)
-            finish(0, __builtin_shufflevector(p, q, 0, 2, 4, 6) + __builtin_shufflevector(p, q, 1, 3, 5, 7));
-        else finish(0, __builtin_shufflevector(p, q, 0, 2) + __builtin_shufflevector(p, q, 1, 3));
-    });
+    const auto finish = [&](int i, int j, Vector v) __attribute__((always_inline)) {
+        Number* cij = c + i * S::lanes + j * ldc;
+        if (j < wanted) zqr::store(cij, Pack<Number>{store ? v : v + load(cij).v});
+    };
+    if constexpr (S::complex) {
+        finish(0, 0, interleave<0>(sum[0], sum[1])), finish(1, 0, interleave<1>(sum[0], sum[1]));
+        finish(2, 0, interleave<0>(sum[2], sum[3])), finish(3, 0, interleave<1>(sum[2], sum[3]));
+    } else if constexpr (S::steps == 1) {
+        finish(0, 0, sum[0]), finish(0, 1, sum[1]);
+        finish(1, 0, sum[2]), finish(1, 1, sum[3]);
+    } else finish(0, 0, add_pairs(sum[0], sum[2])), finish(0, 1, add_pairs(sum[1], sum[3]));
 }
 
 } // namespace zqr

@@ -2,7 +2,6 @@
 // precision takes the same steps then.
 #pragma once
 
-#include "blas/kernels/tile.h"
 #include "blas/level3/trsm.h"
 #include "common/simd.h"
 #include <type_traits>
@@ -10,6 +9,13 @@
 namespace zqr {
 
 template <class T> using Vector = typename Pack<T>::Vector;
+
+// A vector full of the 8 bytes at p.
+template <class Vector> ZQR_INLINE Vector repeat8(const void* p)
+{
+    const double d = load8(p);
+    return (Vector)Doubles{d, d};
+}
 
 // Complex numbers are multiplied by (re, re) and, with their parts exchanged, by (-im, im).
 template <class T> constexpr int parts = is_complex<T> ? 2 : 1;

@@ -113,7 +113,8 @@ TYPED_TEST(GemmKernels, FitTheirTable)
     EXPECT_EQ(entry.tile.m, Kernels::rows);
     EXPECT_EQ(entry.tile.n, Kernels::columns);
     EXPECT_EQ(entry.tile.k, Kernels::granule);
-    EXPECT_LE(Kernels::staged * (Kernels::form == Form::doubled ? 2 : 1), entry.tile.n * entry.stage_slices);
+    const int stage = entry.tile.n * entry.stage_slices * sizeof(typename S::Element);  // bytes for a step
+    EXPECT_LE(Kernels::staged * 16 / Kernels::steps, stage);
     EXPECT_EQ(entry.kernel, S::dispatcher);
 }
 
