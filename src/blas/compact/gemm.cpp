@@ -62,6 +62,7 @@ void gemm(const char* layout, const char* transa, const char* transb, const int*
     if (is_complex<T> && is(transb, 'C')) adjusted ? run(yes, yes) : run(no, yes);
     else adjusted ? run(yes, no) : run(no, no);
 }
+
 } // namespace
 
 #define EXPORTS(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemm_compact, gemm<T>)

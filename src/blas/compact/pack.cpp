@@ -34,6 +34,7 @@ void move(const char* layout, const int* m, const int* n, Real<T>* const* a, con
                     }
             }
 }
+
 } // namespace
 
 #define EXPORTS(l, T)                                                   \

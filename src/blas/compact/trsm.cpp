@@ -68,6 +68,7 @@ void trsm(const char* layout, const char* side, const char* uplo, const char* tr
         solve(steps, l, x);
     });
 }
+
 } // namespace
 
 #define EXPORTS(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_x##l##trsm_compact, trsm<T>)

@@ -86,6 +86,7 @@ void geqrf(const int* layout, const int* rows, const int* columns, Real<T>* a, c
         }
     });
 }
+
 } // namespace
 
 #define EXPORTS(l, T) ZQR_EXPORT_AS(zqr_lapack_ps_r7v_##l##geqrf_compact_ps, geqrf<T>)

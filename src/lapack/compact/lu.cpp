@@ -50,6 +50,7 @@ void getrinp(const int* layout, const int* order, Real<T>* a, const int* lda, Re
         }
     });
 }
+
 } // namespace
 
 #define EXPORTS(l, T)                                                     \

@@ -23,6 +23,7 @@ void potrf(const int* layout, const int* uplo, const int* order, Real<T>* a, con
         }
     });
 }
+
 } // namespace
 
 #define EXPORTS(l, T) ZQR_EXPORT_AS(zqr_lapack_ps_r7v_##l##potrf_compact_ps, potrf<T>)
