@@ -24,17 +24,12 @@ constexpr Cx<double> root(int k, int n)
 }
 
 // cos and sin of 2 pi k / p for an odd p. Tables and kernels of the library round the angle to double first.
-template <int p> constexpr double cosine(int k)
+template <int p> constexpr Cx<double> odd_root(int k)
 {
     k %= p;
-    if (2 * k > p) k = p - k;
-    return p == 3 && k ? -0.5 : __builtin_cos(2 * 3.14159265358979323846 * k / p);
-}
-template <int p> constexpr double sine(int k)
-{
-    k %= p;
-    if (2 * k > p) return -sine<p>(p - k);
-    return p == 3 && k ? 0.8660254037844386 : __builtin_sin(2 * 3.14159265358979323846 * k / p);
+    if (2 * k > p) { const Cx<double> w = odd_root<p>(p - k); return {w.re, -w.im}; }
+    if (p == 3 && k) return {-0.5, 0.8660254037844386};
+    return {__builtin_cos(2 * 3.14159265358979323846 * k / p), __builtin_sin(2 * 3.14159265358979323846 * k / p)};
 }
 
 // ---- Scales
@@ -59,7 +54,7 @@ enum class Centre { second, last };
 
 // The sums of an odd length P = 2 h + 1, from x0, s[r] = x[r] + x[P - r] and d[r] = x[r] - x[P - r], r = 1 to h:
 //     y0 = x0 + sum of s[r],  c[k] = x0 + sum of s[r] cos(2 pi r k / P),  t[k] = sum of d[r] sin(2 pi r k / P)
-template <int P, Centre centre, class X>
+template <int P, Centre centre, Cx<double> (*roots)(int) = odd_root<P>, class X>
 ZQR_INLINE void odd_sums(X x0, const X* s, const X* d, X& y0, X* c, X* t)
 {
     constexpr int h = P / 2;
@@ -74,7 +69,7 @@ ZQR_INLINE void odd_sums(X x0, const X* s, const X* d, X& y0, X* c, X* t)
         constexpr int r = j + 1;
         unroll<h>([&](auto i) ZQR_LAMBDA {
             constexpr int k = i + 1;
-            constexpr T factor = cosine<P>(k * r);
+            constexpr T factor = roots(k * r).re;
             const X term = s[r] * factor;
             c[k] = r == 1 ? term : c[k] + term;
             if (centre == Centre::second && r == 1) c[k] = c[k] + x0;
@@ -85,7 +80,7 @@ ZQR_INLINE void odd_sums(X x0, const X* s, const X* d, X& y0, X* c, X* t)
         constexpr int r = j + 1;
         unroll<h>([&](auto i) ZQR_LAMBDA {
             constexpr int k = i + 1;
-            constexpr T factor = sine<P>(k * r);
+            constexpr T factor = roots(k * r).im;
             if constexpr (r == 1) t[k] = d[r] * factor;
             else if constexpr (factor > 0) t[k] = t[k] + d[r] * factor;
             else t[k] = t[k] - d[r] * -factor;

@@ -38,8 +38,8 @@ template <int P, Centre centre, class T> ZQR_INLINE void odd_sums(T x0, const Bi
     unroll<h>([&](auto i) ZQR_LAMBDA {
         constexpr int k = i + 1;
         y[k] = sum([&](auto r) ZQR_LAMBDA {
-            constexpr T c = cosine<P>(k * r), s = sine<P>(k * r);
-            return Bin<T>{sd[r].v * pairs<T>(c, -s)};
+            constexpr Cx<double> w = odd_root<P>(k * r);
+            return Bin<T>{sd[r].v * pairs<T>(w.re, -w.im)};
         });
     });
 }

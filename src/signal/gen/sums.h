@@ -6,7 +6,7 @@
 // analyse is the real transform and synthesise its inverse. Lanes need +, -, and products with an Element.
 #pragma once
 
-#include "signal/gen/lanes.h"
+#include "signal/gen/butterfly.h"
 #include <array>
 
 namespace zqr {
@@ -55,6 +55,8 @@ constexpr Cx<double> octant_root(long long k, long long n)
     const double angle = (n - 4 * k) * turn / (4 * n);
     return {__builtin_sin(angle), __builtin_cos(angle)};
 }
+
+template <int n> constexpr Cx<double> octant_root_of(int k) { return octant_root(k, n); }
 
 // x cos(2 pi k / n) and x sin(2 pi k / n). Constants are positive, signs go into the additions around them.
 template <class X> ZQR_INLINE X times(double factor, X x)
@@ -131,33 +133,6 @@ template <int N, bool calls, class V> ZQR_INLINE void analyse_or_call(const V* x
 {
     if constexpr (calls && plan(N) == Plan::rader && N >= 23) analyse_out_of_line<N>(x, c, s);
     else analyse<N, calls>(x, c, s);
-}
-
-// ---- Prime lengths up to 11: for k up to N / 2, c[k] = sum of a[j] cos(2 pi j k / N), s[k] of b[j] sin(2 pi j k / N)
-
-template <int N, class V> ZQR_INLINE void short_prime_sums(const V* a, const V* b, V* c, V* s)
-{
-    constexpr int h = N / 2;
-    V sum = a[0];
-    unroll<h>([&](auto j) ZQR_LAMBDA { sum = sum + a[j + 1]; });
-    c[0] = sum;
-    // Outputs grow side by side, so that each a and b is fetched once.
-    unroll<h>([&](auto i) ZQR_LAMBDA { c[i + 1] = a[0]; });
-    unroll<h>([&](auto i) ZQR_LAMBDA {
-        constexpr int j = i + 1;
-        unroll<h>([&](auto i) ZQR_LAMBDA {
-            constexpr double w = octant_root(j * (i + 1), N).re;
-            c[i + 1] = c[i + 1] + times(w, a[j]);
-        });
-    });
-    unroll<h>([&](auto i) ZQR_LAMBDA {
-        constexpr int j = i + 1;
-        unroll<h>([&](auto i) ZQR_LAMBDA {
-            constexpr double w = octant_root(j * (i + 1), N).im;
-            const V term = times(w, b[j]);
-            s[i + 1] = j == 1 ? term : s[i + 1] + term;
-        });
-    });
 }
 
 // ---- Prime lengths from 13 on: a cyclic convolution of length L = p - 1, over the powers of a primitive root g
@@ -394,7 +369,7 @@ template <int N, bool calls, class V> ZQR_INLINE void analyse(const V* x, V* c, 
             a[i + 1] = x[i + 1] + x[N - 1 - i];
             d[i + 1] = x[i + 1] - x[N - 1 - i];
         });
-        short_prime_sums<N>(a, d, c, s);
+        odd_sums<N, Centre::second, octant_root_of<N>>(a[0], a, d, c[0], c, s);
     } else if constexpr (plan(N) == Plan::rader) analyse_rader<N, calls>(x, c, s);
     else if constexpr (plan(N) == Plan::radix4) analyse_radix4<N>(x, c, s);
     else analyse_product<N, calls>(x, c, s);
@@ -414,7 +389,7 @@ template <int N, bool halves, bool calls, class V> ZQR_INLINE void synthesise(co
         x[3] = halves ? s[1] : b - s[1];
     } else if constexpr (plan(N) == Plan::pairs) {
         V p[N / 2 + 1], q[N / 2 + 1];
-        short_prime_sums<N>(c, s, p, q);
+        odd_sums<N, Centre::second, octant_root_of<N>>(c[0], c, s, p[0], p, q);
         x[0] = p[0];
         unroll<N / 2>([&](auto i) ZQR_LAMBDA {
             x[i + 1] = p[i + 1] + q[i + 1];
