@@ -75,20 +75,8 @@ constexpr Plan plan(int n)
     return n % 2 ? Plan::cooley_tukey : Plan::radix4;
 }
 
-// N = P Q: first Q transforms of length P, then P of length Q.
-template <int N> struct Factors {
-    static constexpr bool coprime = plan(N) == Plan::coprime;
-    static constexpr int P = coprime ? power_of_least_prime(N) : least_prime(N), Q = N / P;
-    static constexpr int input(int t, int m) { return coprime ? (Q * m + P * t) % N : t + Q * m; }
-    static constexpr int output(int k1, int k2)
-    {
-        k2 = (k2 + Q) % Q;
-        if (!coprime) return k1 + P * k2;
-        int k = k1;
-        while (k % Q != k2) k += P;
-        return k;
-    }
-};
+// P in N = P Q, for products: first Q transforms of length P, then P of length Q, in the places of TwoStages.
+constexpr int first_factor(int n) { return plan(n) == Plan::coprime ? power_of_least_prime(n) : least_prime(n); }
 
 // Sums for k above N / 2 are those of N - k, the sine with its sign changed.
 template <int N, int k, class V> ZQR_INLINE void set_sums(V* c, V* s, V ck, V sk)
@@ -261,19 +249,19 @@ template <int N, bool halves, class V> ZQR_INLINE void synthesise_radix4(const V
 
 template <int N, bool calls, class V> ZQR_INLINE void analyse_product(const V* x, V* c, V* s)
 {
-    using F = Factors<N>;
-    constexpr int P = F::P, Q = F::Q;
+    constexpr int P = first_factor(N), Q = N / P;
+    using Map = TwoStages<P, Q>;
     V C[Q][P / 2 + 1], S[Q][P / 2 + 1];
     unroll<Q>([&](auto t) ZQR_LAMBDA {
         V u[P];
-        unroll<P>([&](auto m) ZQR_LAMBDA { u[m] = x[F::input(t, m)]; });
+        unroll<P>([&](auto m) ZQR_LAMBDA { u[m] = x[Map::input(t, m)]; });
         analyse<P>(u, C[t], S[t]);
     });
     for_real_frequencies<P>([&](auto k1) ZQR_LAMBDA {
         V u[Q], pc[Q / 2 + 1], ps[Q / 2 + 1];
         unroll<Q>([&](auto t) ZQR_LAMBDA { u[t] = C[t][k1]; });
         analyse_or_call<Q, calls>(u, pc, ps);
-        unroll<Q / 2 + 1>([&](auto k2) ZQR_LAMBDA { set_sums<N, F::output(k1, k2)>(c, s, pc[k2], ps[k2]); });
+        unroll<Q / 2 + 1>([&](auto k2) ZQR_LAMBDA { set_sums<N, Map::output(k1, k2)>(c, s, pc[k2], ps[k2]); });
     });
     unroll<(P - 1) / 2>([&](auto i) ZQR_LAMBDA {
         constexpr int k1 = i + 1;
@@ -281,28 +269,28 @@ template <int N, bool calls, class V> ZQR_INLINE void analyse_product(const V* x
         unroll<Q>([&](auto t) ZQR_LAMBDA {
             p[t] = C[t][k1];
             q[t] = S[t][k1];
-            if constexpr (!F::coprime && t > 0) turn_sums<t * k1, N>(p[t], q[t]);
+            if constexpr (!Map::coprime && t > 0) turn_sums<t * k1, N>(p[t], q[t]);
         });
         analyse<Q>(p, pc, ps);
         analyse<Q>(q, qc, qs);
-        set_sums<N, F::output(k1, 0)>(c, s, pc[0], qc[0]);
-        if constexpr (Q % 2 == 0) set_sums<N, F::output(k1, Q / 2)>(c, s, pc[Q / 2], qc[Q / 2]);
+        set_sums<N, Map::output(k1, 0)>(c, s, pc[0], qc[0]);
+        if constexpr (Q % 2 == 0) set_sums<N, Map::output(k1, Q / 2)>(c, s, pc[Q / 2], qc[Q / 2]);
         unroll<(Q - 1) / 2>([&](auto j) ZQR_LAMBDA {
             constexpr int k2 = j + 1;
-            set_sums<N, F::output(k1, k2)>(c, s, pc[k2] - qs[k2], qc[k2] + ps[k2]);
-            set_sums<N, F::output(k1, -k2)>(c, s, pc[k2] + qs[k2], qc[k2] - ps[k2]);
+            set_sums<N, Map::output(k1, k2)>(c, s, pc[k2] - qs[k2], qc[k2] + ps[k2]);
+            set_sums<N, Map::output(k1, Q - k2)>(c, s, pc[k2] + qs[k2], qc[k2] - ps[k2]);
         });
     });
 }
 template <int N, bool halves, bool calls, class V> ZQR_INLINE void synthesise_product(const V* c, const V* s, V* x)
 {
-    using F = Factors<N>;
-    constexpr int P = F::P, Q = F::Q;
+    constexpr int P = first_factor(N), Q = N / P;
+    using Map = TwoStages<P, Q>;
     V C[Q][P / 2 + 1], S[Q][P / 2 + 1];
     for_real_frequencies<P>([&](auto k1) ZQR_LAMBDA {
         V u[Q], pc[Q / 2 + 1], ps[Q / 2 + 1];
         unroll<Q / 2 + 1>([&](auto k2) ZQR_LAMBDA {
-            constexpr int k = F::output(k1, k2);
+            constexpr int k = Map::output(k1, k2);
             pc[k2] = cosine_sum<N, k>(c);
             if constexpr (k2 != 0 && 2 * k2 != Q) ps[k2] = sine_sum<N, k>(s);
         });
@@ -313,14 +301,14 @@ template <int N, bool halves, bool calls, class V> ZQR_INLINE void synthesise_pr
         constexpr int k1 = i + 1;
         V p[Q], q[Q], pc[Q / 2 + 1], ps[Q / 2 + 1], qc[Q / 2 + 1], qs[Q / 2 + 1];
         const auto alone = [&](auto k2) ZQR_LAMBDA {
-            constexpr int k = F::output(k1, k2);
+            constexpr int k = Map::output(k1, k2);
             pc[k2] = cosine_sum<N, k>(c);
             qc[k2] = sine_sum<N, k>(s);
         };
         alone(std::integral_constant<int, 0>{});
         if constexpr (Q % 2 == 0) alone(std::integral_constant<int, Q / 2>{});
         unroll<(Q - 1) / 2>([&](auto j) ZQR_LAMBDA {
-            constexpr int k2 = j + 1, k = F::output(k1, k2), l = F::output(k1, -k2);
+            constexpr int k2 = j + 1, k = Map::output(k1, k2), l = Map::output(k1, Q - k2);
             pc[k2] = cosine_sum<N, k>(c) + cosine_sum<N, l>(c);
             qs[k2] = cosine_sum<N, l>(c) - cosine_sum<N, k>(c);
             qc[k2] = sine_sum<N, k>(s) + sine_sum<N, l>(s);
@@ -329,7 +317,7 @@ template <int N, bool halves, bool calls, class V> ZQR_INLINE void synthesise_pr
         synthesise<Q>(pc, ps, p);
         synthesise<Q>(qc, qs, q);
         unroll<Q>([&](auto t) ZQR_LAMBDA {
-            if constexpr (!F::coprime && t > 0) turn_sums<-t * k1, N>(p[t], q[t]);
+            if constexpr (!Map::coprime && t > 0) turn_sums<-t * k1, N>(p[t], q[t]);
             C[t][k1] = p[t];
             S[t][k1] = q[t];
         });
@@ -338,7 +326,7 @@ template <int N, bool halves, bool calls, class V> ZQR_INLINE void synthesise_pr
         V u[P];
         synthesise<P, halves>(C[t], S[t], u);
         unroll<P>([&](auto m) ZQR_LAMBDA {
-            constexpr int n = F::input(t, m);
+            constexpr int n = Map::input(t, m);
             if constexpr (!halves) x[n] = u[m];
             else if constexpr (m < P / 2) {  // u[m + P / 2] is half the difference of elements n and n + N / 2
                 x[n % (N / 2)] = u[m];
