@@ -96,6 +96,20 @@ TEST(Passes, Prime)
         }
 }
 
+// Column j of f rows of m work elements, times its twiddles.
+template <class T> Numbers<T> twiddled_column(const Cx<T>* work, int f, int m, int j, int sign)
+{
+    Numbers<T> column;
+    for (int q = 0; q < f; q++) {
+        Exact w = root_of(long(j) * q, long(f) * m);
+        if (sign == inverse) w = {w.re, -w.im};
+        const Cx<T> z = work_element(work, q * m + j, m % block<T> == 0);
+        w = w * Exact(z.re, z.im);
+        column.push_back({(T)w.re, (T)w.im});
+    }
+    return column;
+}
+
 // Twiddles in the order in which a pass reads them. What it must not read is a NaN.
 template <class T> void fill_twiddles(T* table, int f, int m)
 {
@@ -136,14 +150,7 @@ template <class T> void check_twiddle_passes(int f, int m, int sign)
         if (count == 1) dft_kernel<ClosingPass<T>>(sign, f)(work, &re[1], im.data(), m, table);
         for (int b = 0; b < blocks; b++)
             for (int j = 0; j < m; j++) {
-                Numbers<T> in;
-                for (int q = 0; q < f; q++) {
-                    Exact w = root_of(long(j) * q, size);
-                    if (sign == inverse) w = {w.re, -w.im};
-                    const Cx<T> z = work_element(&x[b * size], q * m + j, blocked);
-                    w = w * Exact(z.re, z.im);
-                    in.push_back({(T)w.re, (T)w.im});
-                }
+                const auto in = twiddled_column(&x[b * size], f, m, j, sign);
                 const bool plain = m % 2 && j == 0;  // without twiddles, so the kernel's bits are expected
                 Numbers<T> kernels(f);
                 if (plain) dft_kernel<ComplexKernel<T>>(sign, f)(in.data(), kernels.data());
@@ -197,14 +204,7 @@ template <class T> void check_passes_of_any_factor(int f, int m, int sign)
     dft_kernel<AnyTwiddlePass<T>>(sign)(y.data(), y.data(), f, m, direct, twiddles, scratch);
     dft_kernel<AnyClosingPass<T>>(sign)(work, re.data(), im.data(), f, m, direct, twiddles, scratch);
     for (int j = 0; j < m; j++) {
-        Numbers<T> in;
-        for (int q = 0; q < f; q++) {
-            Exact w = root_of(long(j) * q, size);
-            if (sign == inverse) w = {w.re, -w.im};
-            const Cx<T> z = work_element(x.data(), q * m + j, blocked);
-            w = w * Exact(z.re, z.im);
-            in.push_back({(T)w.re, (T)w.im});
-        }
+        const auto in = twiddled_column(x.data(), f, m, j, sign);
         for (int k = 0; k < f; k++) {
             expect_near(transform(in, k, sign), work_element(y.data(), k * m + j, blocked), 2 * f);
             EXPECT_EQ(work_element(y.data(), k * m + j, blocked), Cx<T>(re[k * m + j], im[k * m + j]));
