@@ -1,7 +1,6 @@
+#include "blas/blocks.h"
 #include "blas/gemm/desc.h"
-#include "blas/gemm/pack.h"
-#include "services/core.h"
-#include <algorithm>
+#include "blas/gemm/elements.h"
 #include <cstdint>
 
 namespace zqr {
@@ -30,38 +29,45 @@ struct Sources { Source a, b; };
 constexpr Sources orders[] = {{pack, pack},      {pack, in_place},       {by_caller, pack}, {by_caller, in_place},
                               {pack, by_caller}, {by_caller, by_caller}, {pack, pack},      {pack, pack}};
 
-// Element (i, j) of op(X).
-template <class T> const T* at(const T* x, int ldx, Op op, int i, int j)
-{
-    return op == Op::plain ? x + i + j * ldx : x + j + i * ldx;
-}
-
 // C += alpha op(A) op(B), block by block; the first steps overwrite C if beta is 0.
 template <class T> void multiply_blocks(ZQR_GEMM_ARGUMENTS(T), Sources from, GemmDescriptor& d)
 {
     static constexpr T one = 1;
     const Op op_a = op<T>(transa), op_b = op<T>(transb);
-    const int mb = from.a == by_caller ? *m : d.block.m, nb = from.b == by_caller ? *n : d.block.n, kb = d.block.k;
-    const int depth = from.a == by_caller || from.b == by_caller ? std::min(*k, kb) : *k;
+    const bool whole_k = from.a != by_caller && from.b != by_caller;  // a packed operand is one block of steps
     const int mode = from.b == in_place ? gemm_b_in_place : gemm_b_packed;
     const T *block_a = from.a == pack ? (const T*)d.a.start : a, *block_b = from.b == pack ? (const T*)d.b.start : b;
     const int *slice_a = from.a == pack ? &d.a.slice : lda, *slice_b = from.b == pack ? &d.b.slice : ldb;
 
-    for (int j = 0; j < *n; j += nb)
-        for (int l = 0; l < depth; l += kb) {
-            const int columns = std::min(*n - j, nb), steps = std::min(depth - l, kb);
-            const int padded = (steps + d.tile.k - 1) & -d.tile.k;  // a power of 2
-            const T* b_here = at(b, *ldb, op_b, l, j);
-            if (from.b == pack) d.routines.copyb[(int)op_b](&steps, &columns, b_here, ldb, d.b.start, slice_b, nullptr);
+    blocks(*n, from.b == by_caller ? *n : d.block.n, true, [&](Block j) {
+        blocks(whole_k ? *k : std::min(*k, d.block.k), d.block.k, true, [&](Block l) {
+            const int padded = (l.size + d.tile.k - 1) & -d.tile.k;  // a power of 2
+            const T* b_here = block_at(op_b, b, *ldb, l.at, j.at);
+            if (from.b == pack) d.routines.copyb[(int)op_b](&l.size, &j.size, b_here, ldb, d.b.start, slice_b, nullptr);
             if (from.b == in_place) block_b = b_here;
-            for (int i = 0; i < *m; i += mb) {
-                const int rows = std::min(*m - i, mb);
+            blocks(*m, from.a == by_caller ? *m : d.block.m, true, [&](Block i) {
                 if (from.a == pack)
-                    d.routines.copya[(int)op_a](&rows, &steps, at(a, *lda, op_a, i, l), lda, d.a.start, slice_a, alpha);
-                d.kernel(transa, transb, &rows, &columns, from.b == in_place ? &steps : &padded, &one, block_a, slice_a,
-                         block_b, slice_b, l ? &one : beta, c + i + j * *ldc, ldc, d.stage.start, mode);
-            }
-        }
+                    d.routines.copya[(int)op_a](&i.size, &l.size, block_at(op_a, a, *lda, i.at, l.at), lda, d.a.start,
+                                                slice_a, alpha);
+                d.kernel(transa, transb, &i.size, &j.size, from.b == in_place ? &l.size : &padded, &one, block_a,
+                         slice_a, block_b, slice_b, l.at ? &one : beta, c + i.at + j.at * *ldc, ldc, d.stage.start, mode);
+            });
+        });
+    });
+}
+
+template <class T> void apply_beta(const int* m, const int* n, const T* beta, T* c, const int* ldc)
+{
+    if (!(*beta == 1)) Routines<T>::scale(m, n, beta, c, ldc);
+}
+
+// Also all that is left to do if alpha is 0.
+template <class T> int unbuffered(ZQR_GEMM_ARGUMENTS(T))
+{
+    const T one = 1;
+    apply_beta(m, n, beta, c, ldc);
+    if (!(*alpha == 0)) Routines<T>::unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, &one, c, ldc);
+    return 0;
 }
 
 template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor* descriptor)
@@ -75,18 +81,15 @@ template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor
     const Sources from = orders[__builtin_ctz(order) - 1];
     const bool plain = from.a != by_caller && from.b != by_caller, both_packed = from.a == from.b && !plain;
 
-    static constexpr T zero = 0, one = 1;
-    const auto apply_beta = [&] { if (!(*beta == 1)) R::scale(m, n, beta, c, ldc); };
-    const auto unbuffered = [&] {
-        apply_beta();
-        R::unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, &one, c, ldc);
-        return 0;
-    };
-    if (*alpha == 0 && !both_packed) return apply_beta(), 0;
     GemmDescriptor d = *descriptor;
     const int more = from.b == pack;  // packing B too pays a little later
-    if (plain && (*m < d.small.m + more || *n < d.small.n + more || *k < d.small.k + more)) return unbuffered();
+    const bool small = *m < d.small.m + more || *n < d.small.n + more || *k < d.small.k + more;
+    if ((plain && small) || (*alpha == 0 && !both_packed))
+        return unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 
+    // Fewer steps leave room for more rows: longer ways down the columns of C.
+    if (*k > 0 && *k < d.block.k) d.block.m = std::min<int64_t>(*m, (int64_t)d.block.m * (d.block.k / *k));
+    if (both_packed) d.block.k = *k;
     const int areas = from.a == pack ? from.b == pack ? gemm_all_areas : gemm_a_and_stage
                                      : from.b == pack ? gemm_b_and_stage : gemm_stage;
     alignas(64) char stack[32 << 10];
@@ -98,21 +101,21 @@ template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor
         gemm_place_areas(areas, stack, &d);
         return true;
     };
-    if (both_packed) d.block.k = *k;
     void* block = nullptr;
     int result = 0;
     if (!fits_stack()) {
         d.routines.take_areas(areas, &block, &d);
         if (zqr_serv_check_ptr_and_warn(block, R::name)) {
-            if (plain) return unbuffered();
+            if (plain) return unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
             // Only the kernels can read a packed operand: a tile at a time, then.
             d.block = {d.tile.m, d.tile.n, d.block.k};
             if (!fits_stack()) return 1;
             result = 1;
         }
     }
+    static constexpr T zero = 0, one = 1;
     const bool overwrite = *beta == 0 && *k > 0;
-    if (!overwrite) apply_beta();
+    if (!overwrite) apply_beta(m, n, beta, c, ldc);
     multiply_blocks(transa, transb, m, n, k, alpha, a, lda, b, ldb, overwrite ? &zero : &one, c, ldc, from, d);
     if (block) R::free(block);
     return result;
@@ -120,15 +123,13 @@ template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor
 
 template <class T> void gemm(ZQR_GEMM_ARGUMENTS(T))
 {
-    using R = Routines<T>;
     if (*m <= 0 || *n <= 0) return;
-    GemmDescriptor d = {};
-    R::best_kernel(&d);
-    if (*alpha == 0 || *m < d.tile.m || *n < d.tile.n || *k < d.tile.k) {
-        if (!(*beta == 1)) R::scale(m, n, beta, c, ldc);
-        const T one = 1;
-        if (!(*alpha == 0)) R::unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, &one, c, ldc);
-    } else gemm_par(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, 0, &d);
+    GemmDescriptor d;
+    d.block = {};
+    Routines<T>::best_kernel(&d);
+    if (*m < d.tile.m || *n < d.tile.n || *k < d.tile.k)
+        unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    else gemm_par(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, 0, &d);
 }
 } // namespace
 

@@ -1,8 +1,8 @@
 // The complex product by three real ones: with A = A1 + i A2 and B = B1 + i B2,
 // Re AB = A1 B1 - A2 B2 and Im AB = (A1 + A2)(B1 + B2) - A1 B1 - A2 B2.
+#include "blas/blocks.h"
 #include "blas/gemm/desc.h"
 #include "blas/gemm/elements.h"
-#include "blas/level3/l3.h"
 
 namespace zqr {
 namespace {

@@ -1,9 +1,8 @@
 // Integer products with offsets: C = alpha (op(A) + ao) (op(B) + bo) + beta C + co, rounded and saturated.
 // They run as real products of doubles, which add such small integers exactly.
+#include "blas/blocks.h"
 #include "blas/gemm/elements.h"
 #include "blas/gemm/gemm.h"
-#include "blas/level3/l3.h"
-#include "services/core.h"
 #include <cstdint>
 #include <cstring>
 #include <type_traits>

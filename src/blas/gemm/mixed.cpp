@@ -1,7 +1,7 @@
 // Real by complex products: with C and alpha op(B) split into real and imaginary planes, two real products.
+#include "blas/blocks.h"
 #include "blas/gemm/desc.h"
 #include "blas/gemm/elements.h"
-#include "blas/level3/l3.h"
 #include <cstdint>
 
 namespace zqr {

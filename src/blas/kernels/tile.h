@@ -121,7 +121,9 @@ template <class S, bool odd, bool staged, bool store, class Number = typename S:
 ZQR_INLINE void tile(const Number* a, int lda, const Number* b, Strides to, int turns, Number* c, int ldc, int wanted)
 {
     using Vector = typename Pack<Number>::Vector;
-    for (int j = 0; j < S::tile_columns; j++) _mm_prefetch((const char*)(c + j * ldc), _MM_HINT_T0);
+    // C of later tiles: with few turns their own order would come too late.
+    constexpr int ahead = 8 * S::tile_rows * S::parts * sizeof(Number);
+    for (int j = 0; j < S::tile_columns; j++) _mm_prefetch((const char*)((uintptr_t)(c + j * ldc) + ahead), _MM_HINT_T0);
     Reading at = {a, a + (S::steps == 1 ? lda : S::lanes), b};
     Vector sum[4] = {};
     // Loops of many short turns end with a branch that no processor foresees: a tenth of the time.

@@ -1,7 +1,7 @@
 // y := alpha op(A) x + beta y with real A and everything else complex: two real products, or for small matrices and
 // without work memory one pass over A.
+#include "blas/blocks.h"
 #include "blas/level2/sweep.h"
-#include "blas/level3/l3.h"
 #include <zqr/blas.h>
 
 namespace zqr {

@@ -1,8 +1,8 @@
 // Large triangles: small ones along the diagonal, and the strips beside them, which are general matrices.
 #pragma once
 
+#include "blas/blocks.h"
 #include "blas/level2/triangular.h"
-#include "blas/level3/l3.h"
 
 namespace zqr {
 
