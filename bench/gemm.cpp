@@ -25,4 +25,5 @@ BENCH(gemm)
 {
     for (int n : {8, 64, 500, 1000}) all(n, n, n);
     for (int m : {7, 8, 103, 503}) all(m, 500, 500);
+    for (int k : {8, 16, 32}) all(1000, 1000, k);
 }

@@ -44,12 +44,12 @@ template <class S> struct OperandB {
 // Fills a register for each column and turn: with one number, two of a pair of steps, or the parts of a complex one. An
 // odd last column is there twice.
 template <class S, class Number = typename S::Number>
-__attribute__((noinline)) void stage(const OperandB<S>& operand, int j, int columns, int k, Number* work, int tile)
+__attribute__((noinline)) void stage(const OperandB<S>& operand, int j, int columns, int k, Number* work, int tile_size)
 {
     using Vector = typename Pack<Number>::Vector;
     constexpr int lanes = S::lanes;
     const bool conjugate = operand.op == Op::conjugated;
-    for (int i = 0; i < columns; i += S::tile_columns, work += tile) {
+    for (int i = 0; i < columns; i += S::tile_columns, work += tile_size) {
         const auto walk = operand.walk(j + i);
         const int turn = S::steps == 2 ? walk.pair : walk.step;
         const Number *b0 = operand.column(j + i), *b1 = b0 + (i + 1 < columns ? walk.column : 0);
@@ -71,17 +71,19 @@ __attribute__((noinline)) void stage(const OperandB<S>& operand, int j, int colu
 
 // One with fewer rows of C than the kernel computes.
 template <class S, bool odd, bool staged, bool store, class Number = typename S::Number>
-__attribute__((noinline)) void low_tile(int m, const Number* a, int lda, const Number* b, Strides to, int turns,
-                                        Number* c, int ldc, int wanted)
+__attribute__((noinline)) void low_tile(int m, int n, const Number* a, int lda, const Number* b, Strides to, int turns,
+                                        Number* c, int ldc)
 {
-    constexpr int height = S::tile_rows * S::parts;
-    alignas(16) Number sums[S::tile_columns * height];
     // If there is no second panel, the first will do.
-    tile<S, odd, staged, true>(a, m > S::rows ? lda : 0, b, to, turns, sums, height, S::tile_columns);
-    for (int j = 0; j < wanted && j < S::tile_columns; j++)
+    if (m <= S::rows) lda = 0;
+    if (m == S::rows) return tile<S, odd, staged, store>(m, n, a, lda, b, to, turns, c, ldc);
+    constexpr int height = S::tile_rows, width = S::tile_columns;
+    alignas(16) Number sums[width * height * S::parts];
+    tile<S, odd, staged, true>(height, width, a, lda, b, to, turns, sums, height * S::parts);
+    for (int j = 0; j < n && j < width; j++)
         for (int i = 0; i < m * S::parts; i++) {
-            Number& cij = c[i + j * ldc];
-            cij = store ? sums[i + j * height] : sums[i + j * height] + cij;
+            const Number sum = sums[i + j * height * S::parts];
+            c[i + j * ldc] = store ? sum : sum + c[i + j * ldc];
         }
 }
 
@@ -97,8 +99,8 @@ __attribute__((noinline)) void tiles(int m, int n, int turns, const Number* a, i
             const auto one = [&](auto odd) __attribute__((always_inline)) {
                 const Number* bj = b + j / width * ldb;
                 Number* cj = c + j * ldc;
-                if (m >= height) tile<S, odd.value, staged, store>(a, lda, bj, to, turns, cj, ldc, n - j);
-                else low_tile<S, odd.value, staged, store>(m, a, lda, bj, to, turns, cj, ldc, n - j);
+                if (m >= height) tile<S, odd.value, staged, store>(height, n - j, a, lda, bj, to, turns, cj, ldc);
+                else low_tile<S, odd.value, staged, store>(m, n - j, a, lda, bj, to, turns, cj, ldc);
             };
             if (S::complex && !S::second && j % 2) one(std::true_type());
             else one(std::false_type());
@@ -111,7 +113,7 @@ void multiply(const char* transb, int m, int n, int k, const T* a, int lda, cons
 {
     using Number = typename S::Number;
     const OperandB<S> operand(transb, n, b, ldb, packed);
-    const int turns = (k + S::steps - 1) / S::steps, tile = turns * S::tile_columns * S::lanes;
+    const int turns = (k + S::steps - 1) / S::steps, tile_size = turns * S::tile_columns * S::lanes;
     // Doubles are repeated while they are loaded, so that copies of B pay only if its steps are far apart. Floats are
     // not, and for few rows that costs less than a copy.
     const bool in_place = S::second && operand.op != Op::conjugated
@@ -128,8 +130,8 @@ void multiply(const char* transb, int m, int n, int k, const T* a, int lda, cons
                 {(S::complex ? 1 : walk.column) * size, walk.step * size});
         } else {
             now = n - j < S::staged ? n - j : S::staged;
-            stage(operand, j, now, k, (Number*)work, tile);
-            run(tiles<S, true, store>, (const Number*)work, tile, {});
+            stage(operand, j, now, k, (Number*)work, tile_size);
+            run(tiles<S, true, store>, (const Number*)work, tile_size, {});
         }
     }
 }

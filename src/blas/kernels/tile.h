@@ -23,9 +23,9 @@ template <class T, bool wqe> struct KernelSet : GemmTile<T, wqe> {
 // ---- The loop over the turns
 //
 // In assembler: left to the compiler, the sums wander through memory. %0 to %3 are the sums, %4 and %5 two numbers of B
-// for each turn: of two columns, or the parts of a complex one. They meet two vectors of A, at p and q. Four sums are
-// best, since with six there are more loads than the processor can start; and what is left then decides: every
-// instruction less, and the two multiplications before the two additions.
+// for each turn: of two columns, or the parts of a complex one. They meet two vectors of A, at p and q. With more than
+// four sums the loads would hold up the arithmetic. So few have no time to lose: every instruction counts, and so does
+// multiplying twice before adding.
 
 // Staged registers, staged complex numbers, numbers in place.
 #define LOAD_REGISTERS "movaps .Li*32(%[b]), %4\n movaps .Li*32+16(%[b]), %5\n"
@@ -115,10 +115,10 @@ template <class Vector> ZQR_INLINE Vector add_pairs(Vector a, Vector b)
     else return __builtin_shufflevector(a, b, 0, 2, 4, 6) + __builtin_shufflevector(a, b, 1, 3, 5, 7);
 }
 
-// C += A B, or C = A B to `store`, of it the first `wanted` columns. A has two panels, or one if a turn takes two steps.
-// `odd` is the column's place in B modulo 2.
+// C += A B, or C = A B to `store`, of it the first m rows, one panel or all, and the first n columns. A has two panels, or
+// one if a turn takes two steps. `odd` is the column's place in B modulo 2.
 template <class S, bool odd, bool staged, bool store, class Number = typename S::Number>
-ZQR_INLINE void tile(const Number* a, int lda, const Number* b, Strides to, int turns, Number* c, int ldc, int wanted)
+ZQR_INLINE void tile(int m, int n, const Number* a, int lda, const Number* b, Strides to, int turns, Number* c, int ldc)
 {
     using Vector = typename Pack<Number>::Vector;
     // C of later tiles: with few turns their own order would come too late.
@@ -133,7 +133,7 @@ ZQR_INLINE void tile(const Number* a, int lda, const Number* b, Strides to, int 
 
     const auto finish = [&](int i, int j, Vector v) __attribute__((always_inline)) {
         Number* cij = c + i * S::lanes + j * ldc;
-        if (j < wanted) zqr::store(cij, Pack<Number>{store ? v : v + load(cij).v});
+        if (i < m * S::parts / S::lanes && j < n) zqr::store(cij, Pack<Number>{store ? v : v + load(cij).v});
     };
     if constexpr (S::complex) {
         finish(0, 0, interleave<0>(sum[0], sum[1])), finish(1, 0, interleave<1>(sum[0], sum[1]));
