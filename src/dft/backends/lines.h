@@ -88,18 +88,13 @@ public:
     // Transforms lines first ... first + count - 1.
     int operator()(const Lines<const In>& from, const Lines<Out>& to, int first, int count) const
     {
-        int status = 0;
         if constexpr (std::is_same_v<In, Out> && is_complex<In>) {
-            constexpr int together = 16 / sizeof(In);
-            if (code && (together > 1 || from.stride != 1 || to.stride != 1)) {
-                for (int v = first; v < first + count; v += together) {
-                    const bool alone = v + together > first + count;
-                    code({from[v], from.stride, alone ? 0 : from.dist}, {to[v], to.stride, alone ? 0 : to.dist},
-                         backward, scale);
-                }
+            if (code) {
+                code({from[first], from.stride, from.dist}, {to[first], to.stride, to.dist}, count, backward, scale);
                 return 0;
             }
         }
+        int status = 0;
         for (int v = first; v < first + count && !status; v++) status = kernel((void*)from[v], to[v], record, work);
         return status;
     }

@@ -16,7 +16,7 @@ template <int N, bool backward> int kernel(void* in, void* out, DftNode* d, void
     const double scale = commit_scale<double, backward>(d);
     constexpr std::integral_constant<int, 1> one;
     if constexpr (N <= very_short) transform_lines<N>(from, one, 0, to, one, 0, load(turns<double>[backward]), scale);
-    else codelet<double>(N)({from, 1, 0}, {to, 1, 0}, backward, scale);
+    else transform_apart<N, true>(from, 1, 0, to, 1, 0, backward, scale);
     return 0;
 }
 
@@ -31,7 +31,7 @@ template <bool backward> int single_kernel(void* in, void* out, DftNode* d, void
     auto* to = (Cx<float>*)out;
     const float scale = commit_scale<float, backward>(d);
     if (n <= very_short) dft_kernel<ScaledComplexKernel<float>>(backward ? inverse : forward, n)(from, to, scale);
-    else codelet<float>(n)({from, 1, 0}, {to, 1, 0}, backward, scale);
+    else codelet<float>(n)({from, 1, 0}, {to, 1, 0}, 1, backward, scale);
     return 0;
 }
 

@@ -1,4 +1,4 @@
-// The code of all codelets. The sources beside this share the lengths, since they take long to compile.
+// What codelets are made of.
 #pragma once
 
 #include "signal/codelets/codelets.h"
@@ -70,48 +70,5 @@ ZQR_INLINE void transform_halves(const Cx<float>* from, int stride, Cx<float>* t
         store_lines(to + (k + m) * to_stride, (l - k) * to_stride, (even - rotated) * scale);
     });
 }
-
-template <int N, class T> void short_transform(Strided<const Cx<T>> from, Strided<Cx<T>> to, bool backward, T scale)
-{
-    const Pack<Cx<T>> turn = load(turns<T>[backward]);
-    constexpr std::integral_constant<int, 1> one;
-    // Constant addresses save a fifth of the time, of pairs of lines a twentieth.
-    if (sizeof(T) == 8 && from.stride == 1 && to.stride == 1)
-        return transform_lines<N>(from.at, one, 0, to.at, one, 0, turn, scale);
-    if constexpr (sizeof(T) == 4 && N % 2 == 0) {
-        if (!from.dist && !to.dist) return transform_halves<N>(from.at, from.stride, to.at, to.stride, turn, scale);
-    }
-    transform_lines<N>(from.at, from.stride, from.dist, to.at, to.stride, to.dist, turn, scale);
-}
-
-// x w, of which real and imaginary parts are fetched into whole registers.
-template <class T> ZQR_INLINE Pack<Cx<T>> rotated_by(Pack<Cx<T>> x, const Cx<T>* w)
-{
-    if constexpr (sizeof(T) == 8)
-        return {_mm_addsub_pd(x.v * _mm_loaddup_pd(&w->re), swapped(x) * _mm_loaddup_pd(&w->im))};
-    else return rotated<forward>(x, load(w));
-}
-
-template <int N, class T> void join_spectra(const Cx<T>* from, Cx<T>* to, int m, const Cx<T>* twiddles)
-{
-    constexpr int together = 16 / sizeof(Cx<T>);
-    const Pack<Cx<T>> turn = load(turns<T>[0]);
-    for (int j = 0; j < m; j += together, from += together, to += together, twiddles += together * (N - 1)) {
-        const int dist = j + together <= m;  // 0 where the last column is alone
-        transform<N>([&](auto n) ZQR_LAMBDA {
-            const Pack<Cx<T>> x = load_lines(from + n * m, dist);
-            if constexpr (n == 0) return x;
-            else return rotated_by(x, twiddles + together * (n - 1));
-        }, [&](auto k, auto z) ZQR_LAMBDA { store_lines(to + k * m, dist, z); }, turn);
-    }
-}
-
-#define ZQR_CODELET(N)                                                                                 \
-    template void short_transform<N>(Strided<const Cx<double>>, Strided<Cx<double>>, bool, double);    \
-    template void short_transform<N>(Strided<const Cx<float>>, Strided<Cx<float>>, bool, float);
-#define ZQR_JOINING_CODELET(N)                                                                         \
-    ZQR_CODELET(N)                                                                                     \
-    template void join_spectra<N>(const Cx<double>*, Cx<double>*, int, const Cx<double>*);             \
-    template void join_spectra<N>(const Cx<float>*, Cx<float>*, int, const Cx<float>*);
 
 } // namespace zqr

@@ -13,12 +13,18 @@ template <class C> struct Strided {
 
 constexpr int longest_codelet = 64;
 
-// Transforms the lines that fill a register, one of double or two of float, and multiplies the results by the scale.
-// All numbers are read before the first is written. Two lines of float may be the same one, with distances of 0.
-template <class T> using Codelet = void (*)(Strided<const Cx<T>> from, Strided<Cx<T>> to, bool backward, T scale);
+// Transforms `count` lines and multiplies the results by the scale. As many lines as fill a register, one of double or two
+// of float, go together, and are read before they are written.
+template <class T>
+using Codelet = void (*)(Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, bool backward, T scale);
 
 // For 2 <= n <= longest_codelet.
 template <class T> Codelet<T> codelet(int n);
+
+// The same for one register of lines of N numbers. The strides are 1 if `contiguous`, which is there for double only.
+template <int N, bool contiguous, class T>
+void transform_apart(const Cx<T>* from, int stride, int dist, Cx<T>* to, int to_stride, int to_dist, bool backward,
+                     T scale);
 
 // Joins f spectra of m numbers, one after the other, into one of f m. The twiddles exp(-2 pi i j r / (f m)) stand column
 // by column, j = 0 to m - 1, without those of r = 0; in single precision for two columns at a time, of which an odd last

@@ -1,4 +1,4 @@
-#include "signal/codelets/codelet.h"
+#include "signal/codelets/instances.h"
 
 namespace zqr {
 

@@ -12,7 +12,7 @@ int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>*
     // Codelets use half a register for an odd number of single-precision ones: the passes are as fast.
     const bool passes = plan.isFft || (sizeof(T) == 4 && n % 2 == 1 && plan.isPrimeFact);
     if (n <= longest_codelet && !passes) {
-        codelet<T>(n)({src, 1, 0}, {dst, 1, 0}, sign == inverse, factor);
+        codelet<T>(n)({src, 1, 0}, {dst, 1, 0}, 1, sign == inverse, factor);
         return primitive_ok;
     }
     if (plan.isPrimeFact && !plan.pIdx) {

@@ -20,7 +20,7 @@ template <class T, int sign> void transform_as_complex(const T* src, T* dst, int
         const Pack<Cx<T>> z = real ? Pack<Cx<T>>{pairs<T>(src[i], 0)} : load1((const Cx<T>*)(src + 2 * k - 1));
         store1(x + i, real || i == k ? z : conjugate(z));
     }
-    codelet<T>(n)({x, 1, 0}, {x, 1, 0}, sign == inverse, 1);
+    codelet<T>(n)({x, 1, 0}, {x, 1, 0}, 1, sign == inverse, 1);
     if (sign == forward) {
         dst[0] = x[0].re;
         memcpy(dst + 1, x + 1, (n - 1) * sizeof(T));

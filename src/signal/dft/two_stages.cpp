@@ -50,12 +50,9 @@ void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work
     // An inverse transform is a forward one that reads x[0], x[n - 1], x[n - 2] ... The numbers that include x[0] would
     // wrap around: they stay in order and go through an inverse codelet.
     constexpr int step = sign == forward ? 1 : -1;
-    transform({src, f, 0}, {spectra, 1, 0}, sign == inverse, factor);
-    const Cx<T>* const start = sign == forward ? src : src + f * m;
-    for (int r = 1; r < f; r += columns<T>) {
-        const int next = r + columns<T> <= f;  // 0 where the last one is alone
-        transform({start + step * r, step * f, step * next}, {spectra + r * m, 1, m * next}, false, factor);
-    }
+    transform({src, f, 0}, {spectra, 1, 0}, 1, sign == inverse, factor);
+    const Cx<T>* const next = sign == forward ? src + 1 : src + f * m - 1;
+    transform({next, step * f, step}, {spectra + m, 1, m}, f - 1, false, factor);
     joining_codelet<T>(f)(spectra, dst, m, twiddles);
 }
 
