@@ -59,6 +59,13 @@ template <class T> ZQR_INLINE Vector<T> swapped(Pack<Cx<T>> a)
     else return __builtin_shufflevector(a.v, a.v, 1, 0);
 }
 
+// (a.re - b.re, a.im + b.im)
+template <class V> ZQR_INLINE V add_sub(V a, V b)
+{
+    if constexpr (sizeof a[0] == 4) return _mm_addsub_ps(a, b);
+    else return _mm_addsub_pd(a, b);
+}
+
 template <int sign, class T> ZQR_INLINE Pack<Cx<T>> turned(Pack<Cx<T>> a)
 {
     return {flip(swapped(a), sign == forward ? pairs<T>(0, -0.0) : pairs<T>(-0.0, 0))};
@@ -67,8 +74,7 @@ template <int sign, class T> ZQR_INLINE Pack<Cx<T>> rotated(Pack<Cx<T>> a, Pack<
 {
     const Vector<T> re = a.v * spread<0>(w.v), im = spread<1>(w.v);
     if constexpr (sign == inverse) return {re + swapped(a) * flip(im, pairs<T>(0, -0.0))};
-    else if constexpr (sizeof(T) == 4) return {_mm_addsub_ps(re, swapped(a) * im)};
-    else return {_mm_addsub_pd(re, swapped(a) * im)};
+    else return {add_sub(re, swapped(a) * im)};
 }
 
 template <class T> ZQR_INLINE Pack<Cx<T>> conjugate(Pack<Cx<T>> a) { return {flip(a.v, pairs<T>(0, -0.0))}; }

@@ -54,10 +54,18 @@ void real_inverse(const Bin<T>* z, T* x, Scale scale = {});
 template <int sign, class T>
 ZQR_INLINE void recombine(Bin<T>& a, Bin<T>& b, Vector<T> first_factor, Vector<T> second_factor)
 {
-    const Bin<T> c = conjugate(b), d = a - c, sum = a + c;
-    const Bin<T> w = {d.v * second_factor + turned<sign>(d).v * first_factor};
-    b = conjugate((sign == forward ? a : sum) - w);
-    a = (sign == forward ? c : sum) + w;
+    if constexpr (sign == forward) {
+        // Of all the ways to place the signs, this one has the fewest instructions.
+        const Bin<T> d = {add_sub(a.v, b.v)}, w = {add_sub(d.v * -second_factor, swapped(d) * first_factor)};
+        const Bin<T> c = {add_sub(b.v, w.v)};
+        b = conjugate(a + w);
+        a = conjugate(c);
+    } else {
+        const Bin<T> c = conjugate(b), d = a - c, sum = a + c;
+        const Bin<T> w = {d.v * second_factor + turned<sign>(d).v * first_factor};
+        b = conjugate(sum - w);
+        a = sum + w;
+    }
 }
 
 // ---- Odd lengths
