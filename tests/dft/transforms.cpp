@@ -144,7 +144,7 @@ template <class T> void check_complex(const Case& c, const Data& known, bool in_
     SCOPED_TRACE(name(c) + (sizeof(T) == 8 ? " double" : " single") + (in_place ? " in place" : "") +
                  (split ? " split" : "") + (backward ? " backward" : " forward"));
     const Placed in(c.n, c.batch, c.in), out = in_place ? in : Placed(c.n, c.batch, c.out);
-    const int total = product(c.n), size = std::max(in.size, out.size);
+    const int total = product(c.n), size = std::max(in.size, out.size) + total;  // nothing is written behind the data
     const T untouched = 77, scale = 0.75;
     std::vector<T> x(2 * size, untouched), y(2 * size, untouched), expected(2 * size, untouched);
     std::vector<T>& result = in_place ? x : y;
@@ -297,6 +297,7 @@ const Case cases[] = {
     {{1}, 3}, {{7}, 1, spaced, spaced}, {{60}, 5}, {{60}, 5, spaced, dense}, {{60}, 5, dense, spaced}, {{1000}, 3, spaced, spaced},
     {{12}, 21, interleaved, interleaved}, {{12}, 21, interleaved, dense}, {{40}, 9, dense, interleaved},
     {{60}, 128, interleaved, interleaved},  // neighbours a power of two apart
+    {{60}, 2201},                           // more than fits into the cache
     // Planes and more
     {{1, 64}}, {{64, 1}}, {{2, 3}}, {{16, 8}}, {{40, 36}}, {{5, 33}, 3}, {{33, 20}, 2, spaced, spaced}, {{20, 33}, 2, spaced, dense},
     {{12, 18}, 7, interleaved, interleaved}, {{18, 12}, 7, interleaved, spaced}, {{18, 12}, 1, dense, turned}, {{9, 17}, 2, turned, dense},
