@@ -1,5 +1,5 @@
-#include "fft.h"
-#include "transforms.h"
+#include "signal/fft/fft.h"
+#include "signal/fft/transforms.h"
 
 namespace zqr {
 

@@ -1,6 +1,6 @@
 // Convolution of real numbers: y[k] = sum over j of x[k - j] h[j]. The longer sequence is the signal x, with n numbers,
 // the shorter one the filter h, with m.
-#include "fft.h"
+#include "signal/fft/fft.h"
 
 #include <algorithm>
 #include <zqr/signal.h>

@@ -2,8 +2,8 @@
 // describes them.
 #pragma once
 
+#include "signal/fft/spec.h"
 #include "signal/half_spectrum.h"
-#include "spec.h"
 
 namespace zqr {
 

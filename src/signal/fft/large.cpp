@@ -1,9 +1,9 @@
 // Transforms that outgrow the cache. They are a matrix: its numbers are brought into bit-reversed order tile by tile,
 // its rows transformed one by one, then its columns, a few side by side in a buffer.
-#include "radix4.h"
-#include "reversal.h"
-#include "tables.h"
-#include "transforms.h"
+#include "signal/fft/radix4.h"
+#include "signal/fft/reversal.h"
+#include "signal/fft/tables.h"
+#include "signal/fft/transforms.h"
 
 namespace zqr {
 namespace {

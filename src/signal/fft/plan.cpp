@@ -1,5 +1,5 @@
-#include "fft.h"
-#include "tables.h"
+#include "signal/fft/fft.h"
+#include "signal/fft/tables.h"
 
 #include <cmath>
 

@@ -1,6 +1,6 @@
-#include "radix4.h"
 #include "signal/dft/kernels.h"
-#include "transforms.h"
+#include "signal/fft/radix4.h"
+#include "signal/fft/transforms.h"
 
 namespace zqr {
 

@@ -1,7 +1,7 @@
 // Transforms of 2^order real numbers, through complex ones of half the length that take them in pairs.
+#include "signal/fft/fft.h"
+#include "signal/fft/transforms.h"
 #include "signal/gen/real.h"
-#include "fft.h"
-#include "transforms.h"
 
 namespace zqr {
 namespace {

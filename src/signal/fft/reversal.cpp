@@ -1,4 +1,4 @@
-#include "reversal.h"
+#include "signal/fft/reversal.h"
 
 #include "common/simd.h"
 

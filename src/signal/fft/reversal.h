@@ -2,8 +2,6 @@
 // 4, 8 or 16 bytes at any address; tables.cpp has the tables.
 #pragma once
 
-#include <cstddef>
-
 namespace zqr {
 
 // n is 8 or at least 16.

@@ -1,4 +1,4 @@
-#include "tables.h"
+#include "signal/fft/tables.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 // Tables of power-of-two transforms: bit reversal, and twiddles, which all come from a quarter of a sine.
 #pragma once
 
-#include "spec.h"
+#include "signal/fft/spec.h"
 
 namespace zqr {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "signal/dft/kernels.h"
-#include "spec.h"
+#include "signal/fft/spec.h"
 
 namespace zqr {
 
