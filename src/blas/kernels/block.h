@@ -70,16 +70,16 @@ __attribute__((noinline)) void stage(const OperandB<S>& operand, int j, int colu
 }
 
 // One with fewer rows of C than the kernel computes.
-template <class S, bool odd, bool staged, bool store, class Number = typename S::Number>
-__attribute__((noinline)) void low_tile(int m, int n, const Number* a, int lda, const Number* b, Strides to, int turns,
-                                        Number* c, int ldc)
+template <class S, bool odd, bool staged, bool wide, bool store, class Number = typename S::Number>
+__attribute__((noinline)) void low_tile(int m, int n, const Number* a, int lda, const Number* b, int ldb, Strides to,
+                                        int turns, Number* c, int ldc)
 {
     // If there is no second panel, the first will do.
     if (m <= S::rows) lda = 0;
-    if (m == S::rows) return tile<S, odd, staged, store>(m, n, a, lda, b, to, turns, c, ldc);
-    constexpr int height = S::tile_rows, width = S::tile_columns;
+    if (m == S::rows) return tile<S, odd, staged, wide, store>(m, n, a, lda, b, ldb, to, turns, c, ldc);
+    constexpr int height = wide ? S::rows : S::tile_rows, width = S::tile_columns * (wide ? 2 : 1);
     alignas(16) Number sums[width * height * S::parts];
-    tile<S, odd, staged, true>(height, width, a, lda, b, to, turns, sums, height * S::parts);
+    tile<S, odd, staged, wide, true>(height, width, a, lda, b, ldb, to, turns, sums, height * S::parts);
     for (int j = 0; j < n && j < width; j++)
         for (int i = 0; i < m * S::parts; i++) {
             const Number sum = sums[i + j * height * S::parts];
@@ -93,18 +93,22 @@ template <class S, bool staged, bool store, class Number = typename S::Number>
 __attribute__((noinline)) void tiles(int m, int n, int turns, const Number* a, int lda, const Number* b, int ldb,
                                      Strides to, Number* c, int ldc)
 {
-    constexpr int height = S::tile_rows, width = S::tile_columns;
-    for (; m > 0; m -= height, a += height / S::rows * lda, c += height * S::parts)
+    constexpr int height = S::tile_rows, width = S::tile_columns, alone = staged ? 0 : S::rows;
+    for (; m > alone; m -= height, a += height / S::rows * lda, c += height * S::parts)
         for (int j = 0; j < n; j += width) {
             const auto one = [&](auto odd) __attribute__((always_inline)) {
                 const Number* bj = b + j / width * ldb;
                 Number* cj = c + j * ldc;
-                if (m >= height) tile<S, odd.value, staged, store>(height, n - j, a, lda, bj, to, turns, cj, ldc);
-                else low_tile<S, odd.value, staged, store>(m, n - j, a, lda, bj, to, turns, cj, ldc);
+                if (m >= height) tile<S, odd.value, staged, false, store>(height, n - j, a, lda, bj, ldb, to, turns, cj, ldc);
+                else low_tile<S, odd.value, staged, false, store>(m, n - j, a, lda, bj, ldb, to, turns, cj, ldc);
             };
             if (S::complex && !S::second && j % 2) one(std::true_type());
             else one(std::false_type());
         }
+    if constexpr (!staged) {
+        for (int j = 0; m > 0 && j < n; j += 2 * width)
+            low_tile<S, false, false, true, store>(m, n, a, lda, b + j / width * ldb, ldb, to, turns, c + j * ldc, ldc);
+    }
 }
 
 template <class S, bool store, class T = typename S::Element>
