@@ -50,7 +50,8 @@ template <class T> void multiply_blocks(ZQR_GEMM_ARGUMENTS(T), Sources from, Gem
                     d.routines.copya[(int)op_a](&i.size, &l.size, block_at(op_a, a, *lda, i.at, l.at), lda, d.a.start,
                                                 slice_a, alpha);
                 d.kernel(transa, transb, &i.size, &j.size, from.b == in_place ? &l.size : &padded, &one, block_a,
-                         slice_a, block_b, slice_b, l.at ? &one : beta, c + i.at + j.at * *ldc, ldc, d.stage.start, mode);
+                         slice_a, block_b, slice_b, l.at ? &one : beta, c + i.at + j.at * *ldc, ldc, d.stage.start,
+                         mode);
             });
         });
     });

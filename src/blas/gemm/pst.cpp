@@ -287,7 +287,8 @@ template <class TA, class T, auto scale>
 void gemm_pst(const char* transa, const char* transb, const int* m, const int* n, const int* k, const T* alpha,
               const TA* a, const int* lda, const T* b, const int* ldb, const T* beta, T* c, const int* ldc)
 {
-    Product<TA, T>{op<TA>(transa), op<T>(transb), *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc}.template run<scale>();
+    const Product<TA, T> p{op<TA>(transa), op<T>(transb), *m, *n, *k, *alpha, a, *lda, b, *ldb, *beta, c, *ldc};
+    p.template run<scale>();
 }
 } // namespace
 

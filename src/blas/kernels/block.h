@@ -49,23 +49,27 @@ __attribute__((noinline)) void stage(const OperandB<S>& operand, int j, int colu
     using Vector = typename Pack<Number>::Vector;
     constexpr int lanes = S::lanes;
     const bool conjugate = operand.op == Op::conjugated;
+    const auto fill = [](Number* to, Number first, Number second) __attribute__((always_inline)) {
+        if constexpr (lanes == 2) *(Vector*)to = Vector{first, second};
+        else if constexpr (S::complex) *(Vector*)to = Vector{first, first, second, second};
+        else *(Vector*)to = Vector{first, second, first, second};
+    };
     for (int i = 0; i < columns; i += S::tile_columns, work += tile_size) {
         const auto walk = operand.walk(j + i);
-        const int turn = S::steps == 2 ? walk.pair : walk.step;
         const Number *b0 = operand.column(j + i), *b1 = b0 + (i + 1 < columns ? walk.column : 0);
-        Number* to = work;
-        for (int l = 0; l < k; l += S::steps, b0 += turn, b1 += turn, to += S::tile_columns * lanes) {
-            const auto fill = [&](const Number* b, Number* to) __attribute__((always_inline)) {
-                Number first = b[0], second = first;
-                if constexpr (S::complex) second = conjugate ? -b[1] : b[1];
-                else if constexpr (S::steps == 2) second = l + 1 < k ? b[walk.step] : 0;
-                if constexpr (lanes == 2) *(Vector*)to = Vector{first, second};
-                else if constexpr (S::complex) *(Vector*)to = Vector{first, first, second, second};
-                else *(Vector*)to = Vector{first, second, first, second};
-            };
-            fill(b0, to);
-            if (S::tile_columns == 2) fill(b1, to + lanes);
-        }
+        const auto fill_tile = [&](auto turn) __attribute__((always_inline)) {
+            Number* to = work;
+#pragma GCC unroll 4
+            for (int l = 0; l < k; l += S::steps, b0 += turn, b1 += turn, to += S::tile_columns * lanes)
+                for (int column = 0; column < S::tile_columns; column++) {
+                    const Number *b = column ? b1 : b0, first = b[0];
+                    if constexpr (S::complex) fill(to, first, conjugate ? -b[1] : b[1]);
+                    else fill(to + column * lanes, first, S::steps == 1 ? first : l + 1 < k ? b[walk.step] : 0);
+                }
+        };
+        const int turn = S::steps == 2 ? walk.pair : walk.step;
+        if (turn == 1) fill_tile(std::integral_constant<int, 1>());  // a constant saves a third of the time
+        else fill_tile(turn);
     }
 }
 
@@ -96,11 +100,12 @@ __attribute__((noinline)) void tiles(int m, int n, int turns, const Number* a, i
     constexpr int height = S::tile_rows, width = S::tile_columns, alone = staged ? 0 : S::rows;
     for (; m > alone; m -= height, a += height / S::rows * lda, c += height * S::parts)
         for (int j = 0; j < n; j += width) {
+            const Number* bj = b + j / width * ldb;
+            Number* cj = c + j * ldc;
             const auto one = [&](auto odd) __attribute__((always_inline)) {
-                const Number* bj = b + j / width * ldb;
-                Number* cj = c + j * ldc;
-                if (m >= height) tile<S, odd.value, staged, false, store>(height, n - j, a, lda, bj, ldb, to, turns, cj, ldc);
-                else low_tile<S, odd.value, staged, false, store>(m, n - j, a, lda, bj, ldb, to, turns, cj, ldc);
+                constexpr bool o = odd.value;
+                if (m < height) low_tile<S, o, staged, false, store>(m, n - j, a, lda, bj, ldb, to, turns, cj, ldc);
+                else tile<S, o, staged, false, store>(height, n - j, a, lda, bj, ldb, to, turns, cj, ldc);
             };
             if (S::complex && !S::second && j % 2) one(std::true_type());
             else one(std::false_type());

@@ -7,8 +7,8 @@ namespace zqr {
 
 // `columns` elements of one row of C. If peel allows, even and odd turns have sums of their own, joined at the end.
 template <class S, int columns, class Number = typename S::Number>
-ZQR_INLINE void row_tail(int k, int peel, const Number* a, const Number* b, typename OperandB<S>::Walk walk, bool conjugate, bool store,
-                         Number* c, int ldc)
+ZQR_INLINE void row_tail(int k, int peel, const Number* a, const Number* b, typename OperandB<S>::Walk walk,
+                         bool conjugate, bool store, Number* c, int ldc)
 {
     constexpr int rows = S::rows, a_step = S::parts * S::steps * rows;
     const int pair = walk.pair, step = walk.step, column = walk.column;
@@ -69,8 +69,8 @@ void tail(const char* transb, int m, int n, int k, const T* a, const T* b, int l
             if (S::complex && packed && width.value == S::columns) peel = -1;
             if (split && !S::complex && S::steps == 1 && !packed && operand.op == Op::plain)
                 peel = zqr::peel(from + (width.value - 1) * walk.column);
-            row_tail<S, width.value>(steps, peel, (const Number*)a + i * S::steps, from, walk, operand.op == Op::conjugated,
-                                     store, (Number*)(c + i + j * ldc), ldc * S::parts);
+            row_tail<S, width.value>(steps, peel, (const Number*)a + i * S::steps, from, walk,
+                                     operand.op == Op::conjugated, store, (Number*)(c + i + j * ldc), ldc * S::parts);
         };
         int j = 0;
         for (; j + S::columns <= n; j += S::columns) group(std::integral_constant<int, S::columns>(), j);

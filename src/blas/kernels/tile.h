@@ -31,7 +31,7 @@ template <class T, bool wqe> struct KernelSet : GemmTile<T, wqe> {
 #define LOAD_REGISTERS(b) "movaps .Li*32(" b "), %4\n movaps .Li*32+16(" b "), %5\n"
 #define LOAD_PARTS(b) "movddup .Li*16(" b "), %4\n movddup .Li*16+8(" b "), %5\n"
 #define LOAD_DOUBLES(b) "movddup (" b "), %4\n movddup (" b ",%[second]), %5\n add %[turn], " b "\n"
-#define LOAD_FLOATS(b)                                                                            \
+#define LOAD_FLOATS(b)                                                                              \
     "movss (" b "), %4\n shufps $0, %4, %4\n movss (" b ",%[second]), %5\n shufps $0, %5, %5\n" \
     "add %[turn], " b "\n"
 
@@ -132,9 +132,9 @@ template <class Vector> ZQR_INLINE Vector add_pairs(Vector a, Vector b)
     else return __builtin_shufflevector(a, b, 0, 2, 4, 6) + __builtin_shufflevector(a, b, 1, 3, 5, 7);
 }
 
-// C += A B, or C = A B to `store`, of it the first m rows, one panel or all, and the first n columns. A has two panels, or
-// one if a turn takes two steps. A `wide` tile has one and twice the columns, the others `ldb` after the first. `odd` is
-// the column's place in B modulo 2.
+// C += A B, or C = A B to `store`, of it the first m rows, one panel or all, and the first n columns. A has two panels,
+// or one if a turn takes two steps. A `wide` tile has one and twice the columns, the others `ldb` after the first.
+// `odd` is the column's place in B modulo 2.
 template <class S, bool odd, bool staged, bool wide, bool store, class Number = typename S::Number>
 ZQR_INLINE void tile(int m, int n, const Number* a, int lda, const Number* b, int ldb, Strides to, int turns, Number* c,
                      int ldc)
