@@ -3,28 +3,14 @@
 #pragma once
 
 #include "dft/backends/plan_kernels.h"
-#include "signal/gen/butterfly.h"
+#include "signal/gen/real.h"
 #include "signal/gen/sums.h"
+#include <array>
 
 namespace zqr {
 namespace {
 
 constexpr int longest = 64;
-
-// (a0, b0) and (a1, b1) of a = (a0, a1) and b = (b0, b1).
-template <class X> struct Columns { X first, second; };
-template <class T> ZQR_INLINE Columns<Pack<Cx<T>>> transposed(Pack<Cx<T>> a, Pack<Cx<T>> b)
-{
-    if constexpr (sizeof(T) == 8)
-        return {{__builtin_shufflevector(a.v, b.v, 0, 2)}, {__builtin_shufflevector(a.v, b.v, 1, 3)}};
-    else return {{__builtin_shufflevector(a.v, b.v, 0, 4, 0, 4)}, {__builtin_shufflevector(a.v, b.v, 1, 5, 1, 5)}};
-}
-
-// x exp(-+ 2 pi i k / n)
-template <int sign, int k, int n, class X> ZQR_INLINE X rotated_by(X x)
-{
-    return rotated<sign>(x, constant<X>(root(k, n).re, root(k, n).im));
-}
 
 template <class T, int n> int forward_line(void* in, void* out, DftNode* d, void*)
 {
@@ -47,10 +33,11 @@ template <class T, int n> int forward_line(void* in, void* out, DftNode* d, void
     auto* const pairs_of = (Cx<T>*)(to + at.pairs) - 1;
     unroll<(m - 1) / 2>([&](auto i) ZQR_LAMBDA {
         constexpr int k = i + 1;
-        const auto [even, odd] = transposed(c[k], s[k]);
-        const X turned = rotated_by<forward, k, n>(odd);
-        store1(pairs_of + k, (even + turned) * scale);
-        store1(pairs_of + m - k, conjugate(even - turned) * scale);
+        X even, odd;
+        transpose(c[k], s[k], even, odd);
+        odd = rotated_by<forward, k, n>(odd);
+        store1(pairs_of + k, (even + odd) * scale);
+        store1(pairs_of + m - k, conjugate(even - odd) * scale);
     });
     if constexpr (m % 2 == 0) store1(pairs_of + m / 2, conjugate(c[m / 2]) * scale);
     return 0;
@@ -71,9 +58,7 @@ template <class T, int n> int backward_line(void* in, void* out, DftNode* d, voi
     unroll<(m - 1) / 2>([&](auto i) ZQR_LAMBDA {
         constexpr int k = i + 1;
         const X a = load1(pairs_of + k), b = conjugate(load1(pairs_of + m - k));
-        const auto [cosines, sines] = transposed((a + b) * (2 * scale), rotated_by<inverse, k, n>(a - b) * (2 * scale));
-        c[k] = cosines;
-        s[k] = sines;
+        transpose((a + b) * (2 * scale), rotated_by<inverse, k, n>(a - b) * (2 * scale), c[k], s[k]);
     });
     if constexpr (m % 2 == 0) c[m / 2] = conjugate(load1(pairs_of + m / 2)) * (2 * scale);
     synthesise<m>(c, s, x);

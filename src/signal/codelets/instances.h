@@ -46,7 +46,7 @@ void short_transform(Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, bo
 }
 
 // x w, of which real and imaginary parts are fetched into whole registers.
-template <class T> ZQR_INLINE Pack<Cx<T>> rotated_by(Pack<Cx<T>> x, const Cx<T>* w)
+template <class T> ZQR_INLINE Pack<Cx<T>> times_root(Pack<Cx<T>> x, const Cx<T>* w)
 {
     if constexpr (sizeof(T) == 8)
         return {_mm_addsub_pd(x.v * _mm_loaddup_pd(&w->re), swapped(x) * _mm_loaddup_pd(&w->im))};
@@ -62,7 +62,7 @@ template <int N, class T> void join_spectra(const Cx<T>* from, Cx<T>* to, int m,
         transform<N>([&](auto n) ZQR_LAMBDA {
             const Pack<Cx<T>> x = load_lines(from + n * m, dist);
             if constexpr (n == 0) return x;
-            else return rotated_by(x, twiddles + together * (n - 1));
+            else return times_root(x, twiddles + together * (n - 1));
         }, [&](auto k, auto z) ZQR_LAMBDA { store_lines(to + k * m, dist, z); }, turn);
     }
 }
