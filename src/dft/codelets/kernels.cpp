@@ -16,7 +16,7 @@ template <int N, bool backward> int kernel(void* in, void* out, DftNode* d, void
     const double scale = commit_scale<double, backward>(d);
     constexpr std::integral_constant<int, 1> one;
     if constexpr (N <= very_short) transform_lines<N>(from, one, 0, to, one, 0, load(turns<double>[backward]), scale);
-    else transform_apart<N, true>(from, 1, 0, to, 1, 0, backward, scale);
+    else transform_apart<N, true, double>({from, 1, 0}, {to, 1, 0}, backward, scale);
     return 0;
 }
 

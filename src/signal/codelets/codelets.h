@@ -23,8 +23,7 @@ template <class T> Codelet<T> codelet(int n);
 
 // The same for one register of lines of N numbers. The strides are 1 if `contiguous`, which is there for double only.
 template <int N, bool contiguous, class T>
-void transform_apart(const Cx<T>* from, int stride, int dist, Cx<T>* to, int to_stride, int to_dist, bool backward,
-                     T scale);
+void transform_apart(Strided<const Cx<T>> from, Strided<Cx<T>> to, bool backward, T scale);
 
 // Joins f spectra of m numbers, one after the other, into one of f m. The twiddles exp(-2 pi i j r / (f m)) stand column
 // by column, j = 0 to m - 1, without those of r = 0; in single precision for two columns at a time, of which an odd last

@@ -6,12 +6,12 @@
 namespace zqr {
 
 template <int N, bool contiguous, class T> [[gnu::noinline]]
-void transform_apart(const Cx<T>* from, int stride, int dist, Cx<T>* to, int to_stride, int to_dist, bool backward, T scale)
+void transform_apart(Strided<const Cx<T>> from, Strided<Cx<T>> to, bool backward, T scale)
 {
     constexpr std::integral_constant<int, 1> one;
     const Pack<Cx<T>> turn = load(turns<T>[backward]);
-    if constexpr (contiguous) transform_lines<N>(from, one, dist, to, one, to_dist, turn, scale);
-    else transform_lines<N>(from, stride, dist, to, to_stride, to_dist, turn, scale);
+    if constexpr (contiguous) transform_lines<N>(from.at, one, from.dist, to.at, one, to.dist, turn, scale);
+    else transform_lines<N>(from.at, from.stride, from.dist, to.at, to.stride, to.dist, turn, scale);
 }
 
 template <int N, class T>
@@ -20,28 +20,22 @@ void short_transform(Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, bo
     constexpr int together = 16 / sizeof(Cx<T>);
     constexpr std::integral_constant<int, 1> one;
     const Pack<Cx<T>> turn = load(turns<T>[backward]);
-    const auto [data, stride, dist] = from;
-    const auto [result, to_stride, to_dist] = to;
-    int v = 0;
-    const auto lines = [&](auto contiguous) ZQR_LAMBDA {
-        for (; v <= count - together; v += together) {
-            const Cx<T>* x = data + v * dist;
-            Cx<T>* y = result + v * to_dist;
+    const auto transform_all = [&](auto contiguous, auto stride, auto to_stride) ZQR_LAMBDA {
+        for (; count >= together; count -= together) {
             // A loop around the longer ones would take registers that they need.
-            if constexpr (N > 16) transform_apart<N, contiguous>(x, stride, dist, y, to_stride, to_dist, backward, scale);
-            else if constexpr (contiguous) transform_lines<N>(x, one, dist, y, one, to_dist, turn, scale);
-            else transform_lines<N>(x, stride, dist, y, to_stride, to_dist, turn, scale);
+            if constexpr (N > 16) transform_apart<N, contiguous>(from, to, backward, scale);
+            else transform_lines<N>(from.at, stride, from.dist, to.at, to_stride, to.dist, turn, scale);
+            from.at += together * from.dist;
+            to.at += together * to.dist;
         }
     };
     // Constant addresses save a fifth of the time, of pairs of lines a twentieth.
-    if (together == 1 && stride == 1 && to_stride == 1) return lines(std::true_type{});
-    lines(std::false_type{});
+    if (together == 1 && from.stride == 1 && to.stride == 1) return transform_all(std::true_type{}, one, one);
+    transform_all(std::false_type{}, from.stride, to.stride);
     if constexpr (together > 1) {
-        if (v == count) return;
-        const Cx<T>* x = data + v * dist;
-        Cx<T>* y = result + v * to_dist;
-        if constexpr (N % 2 == 0) transform_halves<N>(x, stride, y, to_stride, turn, scale);
-        else transform_lines<N>(x, stride, 0, y, to_stride, 0, turn, scale);
+        if (count < 1) return;
+        if constexpr (N % 2 == 0) transform_halves<N>(from.at, from.stride, to.at, to.stride, turn, scale);
+        else transform_lines<N>(from.at, from.stride, 0, to.at, to.stride, 0, turn, scale);
     }
 }
 
@@ -68,7 +62,7 @@ template <int N, class T> void join_spectra(const Cx<T>* from, Cx<T>* to, int m,
 }
 
 #define ZQR_CODELET(N)                                                                                 \
-    template void transform_apart<N, true>(const Cx<double>*, int, int, Cx<double>*, int, int, bool, double); \
+    template void transform_apart<N, true>(Strided<const Cx<double>>, Strided<Cx<double>>, bool, double); \
     template void short_transform<N>(Strided<const Cx<double>>, Strided<Cx<double>>, int, bool, double); \
     template void short_transform<N>(Strided<const Cx<float>>, Strided<Cx<float>>, int, bool, float);
 #define ZQR_JOINING_CODELET(N)                                                                         \
