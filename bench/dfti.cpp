@@ -57,6 +57,9 @@ BENCH(dfti)
     };
     for (const Shape& s : shapes) transform_row<double>(s);
     transform_row<float>({"cfft 1024", 1, {1024}, 1, 1, "single"});
+    transform_row<float>({"cfft 60", 1, {60}, 1, 1, "single"});
+    transform_row<float>({"cfft 60, 1000 times", 1, {60}, 1000, 1, "single"});
+    transform_row<float>({"cfft 60, 1000 interleaved", 1, {60}, 1000, 1000, "single"});
     transform_row<float>({"cfft 512 x 512", 2, {512, 512}, 1, 1, "single"});
     // The share is how many times faster than the complex transform a real one is.
     const Shape real_shapes[] = {
