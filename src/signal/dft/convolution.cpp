@@ -18,7 +18,8 @@ int convolution_length(int n)
         if (length >= least) return length;
     int length = 8192;
     while (length < least) length *= 2;
-    return length;
+    const int shorter = length / 8 * 5;  // three quarters of the time of a power of two
+    return shorter < least ? length : shorter;
 }
 
 // Convolves the first n numbers of `work`, the input times the chirp, with the conjugate chirp.
