@@ -197,7 +197,7 @@ int transform_rows(Cx<T>* data, int stride, int n, int ld, DimensionKernel kerne
         gather_lines(n, m, rows, ld, data + i, stride, 1);
         for (Cx<T>* row = rows; row < rows + m * ld; row += ld) {
             if (const int status = kernel(row, row, child, work)) return status;
-            if (scale != 1) scale_reals((T*)row, 2 * n, scale);
+            if (scale != 1) zqr::scale((T*)row, 2 * n, scale);
         }
         scatter_lines(n, m, rows, ld, data + i, stride, 1);
     }
@@ -265,7 +265,7 @@ template <class T, bool backward> int transform(void* in, void* out, DftNode* no
         for (int r = 0; r < m; r++) {
             Cx<T>* row = rows + r * plan->ld2;
             if (const int status = kernel2(row, row, child2, work)) return status;
-            if (scale != 1) scale_reals((T*)row, 2 * n2, scale);
+            if (scale != 1) zqr::scale((T*)row, 2 * n2, scale);
         }
         scatter_lines(n2, m, rows, plan->ld2, to + i, n1, 1);
     }

@@ -47,19 +47,19 @@ template <class T> void copy(const int* n, const T* x, const int* incx, T* y, co
     if (*incx && *incy) gather_lines<T>(1, *n, y, *incy, x, 0, *incx);
 }
 
-template <class T> void scale(const int* n, const Real<T>* alpha, T* x, const int* incx)
+template <class T> void scale_vector(const int* n, const Real<T>* alpha, T* x, const int* incx)
 {
     constexpr int reals = sizeof(T) / sizeof(Real<T>);
     const Real<T> factor = *alpha;
     const int count = *n, inc = *incx;
-    if (inc == 1) return scale_reals((Real<T>*)x, reals * count, factor);
-    for (int i = 0; i < count; i++) scale_reals((Real<T>*)(x + i * inc), reals, factor);
+    if (inc == 1) return zqr::scale((Real<T>*)x, reals * count, factor);
+    for (int i = 0; i < count; i++) zqr::scale((Real<T>*)(x + i * inc), reals, factor);
 }
 
 template <class T> void scale_split(int n, T factor, T* re, T* im)
 {
-    scale_reals(re, n, factor);
-    scale_reals(im, n, factor);
+    zqr::scale(re, n, factor);
+    zqr::scale(im, n, factor);
 }
 
 } // namespace
@@ -91,7 +91,7 @@ ROWS(d, 1, Cx<double>, double) TO_8(ROWS, d, Cx<double>, double)
 TO_16(SPLIT, ss, float) TO_8(SPLIT, dd, double)
 
 EXPORT(dft_scopy, copy<float>) EXPORT(dft_dcopy, copy<double>) EXPORT(dft_ccopy, copy<Cx<float>>) EXPORT(dft_zcopy, copy<Cx<double>>)
-EXPORT(dft_sscal, scale<float>) EXPORT(dft_dscal, scale<double>) EXPORT(dft_csscal, scale<Cx<float>>) EXPORT(dft_zdscal, scale<Cx<double>>)
+EXPORT(dft_sscal, scale_vector<float>) EXPORT(dft_dscal, scale_vector<double>) EXPORT(dft_csscal, scale_vector<Cx<float>>) EXPORT(dft_zdscal, scale_vector<Cx<double>>)
 EXPORT(scal_ss, scale_split<float>) EXPORT(scal_dd, scale_split<double>)
 
 } // namespace zqr

@@ -1,7 +1,7 @@
 // Copies between strided lines and contiguous rows.
 #pragma once
 
-#include "common/zqr.h"
+#include "signal/common.h"
 #include <cstdlib>
 #include <cstring>
 
@@ -40,11 +40,6 @@ void scatter_lines(int n, int m, const Element* rows, int pitch, Unit* lines, in
     for_each_element(n, m, stride, dist, [=](int i, int v) __attribute__((always_inline)) {
         memcpy(lines + v * dist + i * stride, rows + v * pitch + i, sizeof(Element));
     });
-}
-
-template <class T> ZQR_INLINE void scale_reals(T* x, int n, T factor)
-{
-    for (int i = 0; i < n; i++) x[i] *= factor;
 }
 
 } // namespace zqr
