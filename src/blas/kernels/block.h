@@ -2,6 +2,7 @@
 #pragma once
 
 #include "blas/kernels/tile.h"
+#include <algorithm>
 #include <type_traits>
 
 namespace zqr {
@@ -73,6 +74,15 @@ __attribute__((noinline)) void stage(const OperandB<S>& operand, int j, int colu
     }
 }
 
+// Fetches columns of the caller's B: the processor foresees no jump from one to the next.
+template <class S> void fetch(const OperandB<S>& operand, int j, int columns, int k)
+{
+    constexpr int line = 64 / sizeof(typename S::Number);
+    if (operand.packed || operand.op != Op::plain) return;
+    for (int i = j; i < j + columns && i < operand.n; i++)
+        for (int l = 0; l < k * S::parts; l += line) _mm_prefetch((const char*)(operand.column(i) + l), _MM_HINT_T1);
+}
+
 // One with fewer rows of C than the kernel computes.
 template <class S, bool odd, bool staged, bool wide, bool store, class Number = typename S::Number>
 __attribute__((noinline)) void low_tile(int m, int n, const Number* a, int lda, const Number* b, int ldb, Strides to,
@@ -128,17 +138,18 @@ void multiply(const char* transb, int m, int n, int k, const T* a, int lda, cons
     const bool in_place = S::second && operand.op != Op::conjugated
                           && (m <= 24 || (sizeof(Number) == 8 && operand.op == Op::plain));
     for (int j = 0, now; j < n; j += now) {
+        const bool here = in_place && n - j >= S::columns;
+        now = here ? S::columns : std::min(n - j, S::staged);
+        fetch(operand, j + now, now, k);
         const auto run = [&](auto tiles, const Number* b, int ldb, Strides to) {
             tiles(m, now, turns, (const Number*)a, lda * S::parts, b, ldb, to, (Number*)(c + j * ldc), ldc * S::parts);
         };
-        if (in_place && n - j >= S::columns) {
-            now = S::columns;
+        if (here) {
             const auto walk = operand.walk(j);
             constexpr int size = sizeof(Number);
             run(tiles<S, false, store>, operand.column(j), S::tile_columns * walk.column,
                 {(S::complex ? 1 : walk.column) * size, walk.step * size});
         } else {
-            now = n - j < S::staged ? n - j : S::staged;
             stage(operand, j, now, k, (Number*)work, tile_size);
             run(tiles<S, true, store>, (const Number*)work, tile_size, {});
         }
