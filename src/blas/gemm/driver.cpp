@@ -34,13 +34,12 @@ template <class T> void multiply_blocks(ZQR_GEMM_ARGUMENTS(T), Sources from, Gem
 {
     static constexpr T one = 1;
     const Op op_a = op<T>(transa), op_b = op<T>(transb);
-    const bool whole_k = from.a != by_caller && from.b != by_caller;  // a packed operand is one block of steps
     const int mode = from.b == in_place ? gemm_b_in_place : gemm_b_packed;
     const T *block_a = from.a == pack ? (const T*)d.a.start : a, *block_b = from.b == pack ? (const T*)d.b.start : b;
     const int *slice_a = from.a == pack ? &d.a.slice : lda, *slice_b = from.b == pack ? &d.b.slice : ldb;
 
     blocks(*n, from.b == by_caller ? *n : d.block.n, true, [&](Block j) {
-        blocks(whole_k ? *k : std::min(*k, d.block.k), d.block.k, true, [&](Block l) {
+        blocks(*k, d.block.k, true, [&](Block l) {
             const int padded = (l.size + d.tile.k - 1) & -d.tile.k;  // a power of 2
             const T* b_here = block_at(op_b, b, *ldb, l.at, j.at);
             if (from.b == pack) d.routines.copyb[(int)op_b](&l.size, &j.size, b_here, ldb, d.b.start, slice_b, nullptr);
@@ -62,12 +61,13 @@ template <class T> void apply_beta(const int* m, const int* n, const T* beta, T*
     if (!(*beta == 1)) Routines<T>::scale(m, n, beta, c, ldc);
 }
 
-// Also all that is left to do if alpha is 0.
+// Also all that is left to do if alpha or k is 0.
 template <class T> int unbuffered(ZQR_GEMM_ARGUMENTS(T))
 {
     const T one = 1;
     apply_beta(m, n, beta, c, ldc);
-    if (!(*alpha == 0)) Routines<T>::unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, &one, c, ldc);
+    if (*k > 0 && !(*alpha == 0))
+        Routines<T>::unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, &one, c, ldc);
     return 0;
 }
 
@@ -90,7 +90,7 @@ template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor
 
     // Fewer steps leave room for more rows: longer ways down the columns of C.
     if (*k > 0 && *k < d.block.k) d.block.m = std::min<int64_t>(*m, (int64_t)d.block.m * (d.block.k / *k));
-    if (both_packed) d.block.k = *k;
+    if (!plain) d.block.k = *k;  // a packed operand is one block of steps
     const int areas = from.a == pack ? from.b == pack ? gemm_all_areas : gemm_a_and_stage
                                      : from.b == pack ? gemm_b_and_stage : gemm_stage;
     alignas(64) char stack[32 << 10];

@@ -71,7 +71,7 @@ template <class R, auto scale, auto unbuffered, const char* name> void gemm_mixe
 {
     if (*m < 1 || *n < 1) return;
     if (!(*beta == 1)) scale(m, n, beta, c, ldc);
-    if (*alpha == 0) return;
+    if (*k < 1 || *alpha == 0) return;
     void* base = nullptr;
     R *c_re, *c_im, *b_re, *b_im;
     if (std::min({*m, *n, *k}) >= 8) {

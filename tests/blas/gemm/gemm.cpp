@@ -132,6 +132,12 @@ TYPED_TEST(Gemm, ScalarsThatSkipWork)
         y.beta = T(NAN);
         y.call();
         EXPECT_FALSE(y.c[0] == y.c[0]) << "a NaN is neither 0 nor 1";
+
+        Case<T> none{'T', 'N', size, size, 0};
+        none.alpha = T(INFINITY), none.beta = 1;
+        const auto before = none.c;
+        none.call();
+        EXPECT_TRUE(same(none.c, before)) << "without steps alpha does not matter";
     }
 }
 
@@ -169,7 +175,7 @@ TYPED_TEST(Gemm, PackedByCaller)
         for (int order : {8, 16, 32, 64})
             for (int memory = 0; memory < 2; memory++)
                 for (T beta : {T(0), T(1), T(3)}) {
-                    Case<T> x{'N', 'N', 151, 134, memory ? 37 : 60};
+                    Case<T> x{'N', 'N', 151, 134, memory ? 300 : 60};  // more steps than a block has
                     x.alpha = 2, x.beta = beta;
                     GemmDescriptor d = {};
                     Routines<T>::kernel(entry, &d);
