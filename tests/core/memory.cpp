@@ -58,6 +58,21 @@ TEST(Memory, ZeroedAlsoWhenUsedBefore)
     }
 }
 
+#ifndef __SANITIZE_ADDRESS__
+// A fresh block holds zeros, one used before what was left in it.
+TEST(Memory, UnusedBlocksMakeRoom)
+{
+    const size_t once = 50 << 20, often = 30 << 20;
+    zqr_serv_deallocate(zqr_serv_allocate(once, 64));
+    for (int i = 0; i < 2; i++) {
+        auto p = (char*)zqr_serv_allocate(often, 64);
+        EXPECT_EQ(p[often / 2], i);
+        p[often / 2] = 1;
+        zqr_serv_deallocate(p);
+    }
+}
+#endif
+
 TEST(Memory, TooMuchIsRefused)
 {
     EXPECT_EQ(zqr_serv_calloc(1 << 20, 1 << 13, 64), nullptr);  // 2^33 bytes
