@@ -7,30 +7,33 @@ using namespace bench;
 
 namespace {
 
-const char *const plain = "N", *const transposed = "T";
+const char* const plain = "N";
 const double one[2] = {1, 0};
 const float one_s[2] = {1, 0};
 
-void thin(const char* name, const char* transa, int m, int n, int k)
+// `trans` holds both option letters.
+void thin(const char* name, const char* trans, int m, int n, int k)
 {
     auto a = numbers<double>(size_t(m) * k), b = numbers<double>(size_t(k) * n), c = numbers<double>(size_t(m) * n);
     const bool writes = n > k && m > k;  // C is what moves, both ways
     row(name, 8.0 * (writes ? 2 * m * n : std::max(m, n) * k), writes ? "copy" : "read", [=] {
-        zqr_blas_dgemm(transa, plain, &m, &n, &k, one, a.get(), *transa == 'N' ? &m : &k, b.get(), &k, one, c.get(), &m);
+        const int lda = trans[0] == 'N' ? m : k, ldb = trans[1] == 'N' ? k : n;
+        zqr_blas_dgemm(trans, trans + 1, &m, &n, &k, one, a.get(), &lda, b.get(), &ldb, one, c.get(), &m);
     });
 }
 } // namespace
 
 BENCH(thin_products)
 {
-    thin("dgemm 2000 x 1 x 2000", plain, 2000, 1, 2000);
-    thin("dgemm 2000 x 2 x 2000", plain, 2000, 2, 2000);
-    thin("dgemm 2000 x 4 x 2000", plain, 2000, 4, 2000);
-    thin("dgemm 2000 x 1 x 2000 transposed", transposed, 2000, 1, 2000);
-    thin("dgemm 2000 x 2000 x 1", plain, 2000, 2000, 1);
-    thin("dgemm 2000 x 2000 x 2", plain, 2000, 2000, 2);
-    thin("dgemm 2000 x 2000 x 4", plain, 2000, 2000, 4);
-    thin("dgemm 1 x 2000 x 2000", plain, 1, 2000, 2000);
+    thin("dgemm 2000 x 1 x 2000", "NN", 2000, 1, 2000);
+    thin("dgemm 2000 x 2 x 2000", "NN", 2000, 2, 2000);
+    thin("dgemm 2000 x 4 x 2000", "NN", 2000, 4, 2000);
+    thin("dgemm 2000 x 1 x 2000 transposed", "TN", 2000, 1, 2000);
+    thin("dgemm 2000 x 2000 x 1", "NN", 2000, 2000, 1);
+    thin("dgemm 2000 x 2000 x 2", "NN", 2000, 2000, 2);
+    thin("dgemm 2000 x 2000 x 4", "NN", 2000, 2000, 4);
+    thin("dgemm 1 x 2000 x 2000", "NN", 1, 2000, 2000);
+    thin("dgemm 1 x 2000 x 2000, B transposed", "NT", 1, 2000, 2000);
 }
 
 BENCH(gemm_variants)

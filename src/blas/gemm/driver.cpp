@@ -74,6 +74,7 @@ template <class T> int unbuffered(ZQR_GEMM_ARGUMENTS(T))
 template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor* descriptor)
 {
     using R = Routines<T>;
+    static constexpr T zero = 0, one = 1;
     if (*m <= 0 || *n <= 0) return 0;
     if (!descriptor->block.m || !descriptor->block.n || !descriptor->block.k)
         descriptor->routines.choose_blocks(m, n, k, descriptor);
@@ -87,6 +88,25 @@ template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor
     const bool small = *m < d.small.m + more || *n < d.small.n + more || *k < d.small.k + more;
     if ((plain && small) || (*alpha == 0 && !both_packed))
         return unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+
+    int rest;
+    if constexpr (!is_complex<T>) {
+        const Op op_a = op<T>(transa), op_b = op<T>(transb);
+        const bool few_steps = *k == d.tile.k;
+        const bool few_columns = *n == d.tile.n && *m >= 64 && op_a == Op::plain && *alpha * *alpha == 1;
+        if (plain && d.kernel_index == 1 && (few_steps || few_columns)) {
+            // Too thin to pay for packing A. Only the kernels know how an odd last row of doubles adds up.
+            const int rows = sizeof(T) == 8 ? *m & ~1 : *m;
+            apply_beta(m, n, beta, c, ldc);
+            blocks(*k, d.block.k, true, [&](Block l) {
+                multiply_in_place(op_a, op_b, rows, *n, l.size, *alpha, block_at(op_a, a, *lda, 0, l.at), *lda,
+                                  block_at(op_b, b, *ldb, l.at, 0), *ldb, c, *ldc);
+            });
+            rest = *m - rows;
+            if (!rest) return 0;
+            m = &rest, a = block_at(op_a, a, *lda, rows, 0), c += rows, beta = &one;
+        }
+    }
 
     // Fewer steps leave room for more rows: longer ways down the columns of C.
     if (*k > 0 && *k < d.block.k) d.block.m = std::min<int64_t>(*m, (int64_t)d.block.m * (d.block.k / *k));
@@ -114,7 +134,6 @@ template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor
             result = 1;
         }
     }
-    static constexpr T zero = 0, one = 1;
     const bool overwrite = *beta == 0 && *k > 0;
     if (!overwrite) apply_beta(m, n, beta, c, ldc);
     multiply_blocks(transa, transb, m, n, k, alpha, a, lda, b, ldb, overwrite ? &zero : &one, c, ldc, from, d);

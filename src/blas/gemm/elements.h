@@ -33,4 +33,10 @@ template <class T> ZQR_INLINE const T* block_at(Op op, const T* x, int ldx, int 
     return op == Op::plain ? x + i + j * ldx : x + j + i * ldx;
 }
 
+// C += alpha op(A) op(B) for one block of steps, without packing, but summed like whole tiles of the second kernels for
+// real numbers. There are at most four steps, or at most four columns and alpha is 1 or -1.
+template <class T>
+void multiply_in_place(Op opa, Op opb, int m, int n, int k, T alpha, const T* a, int lda, const T* b, int ldb, T* c,
+                       int ldc);
+
 } // namespace zqr

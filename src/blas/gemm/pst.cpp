@@ -64,6 +64,7 @@ template <class TA, class T> struct Product {
     T beta;
     T* c;
     int ldc;
+    bool alpha_to_a = false;  // instead of B
 
     ZQR_INLINE Scalars<T> scalars() const { return {all(alpha), all(beta), !(beta == 0)}; }
 
@@ -81,8 +82,8 @@ template <class TA, class T> struct Product {
     // which alpha and beta are applied to then. Else beta has been applied to C, and alpha goes to B.
     enum Way { to_c, apart, complete };
 
-    // Multiplies the first steps of a block by some columns of B.
-    template <int steps, int columns, Way way> ZQR_INLINE void update(const Block& x, int j) const
+    // Multiplies the first steps of a block by some columns of B, and goes on to the next.
+    template <int steps, int columns, Way way> ZQR_INLINE void update(Block& x, int j) const
     {
         const Scalars<T> scalars = this->scalars();
         const Conjugation<T> conjugate(opb);
@@ -94,14 +95,14 @@ template <class TA, class T> struct Product {
         for (int i = 0; i < columns; i++)
             for (int q = 0; q < steps; q++) {
                 f[i][q] = conjugate(gather(b + i * to_column + q * to_step, 0));
-                if (way != complete) f[i][q] = f[i][q] * scalars.alpha;
+                if (way != complete && !alpha_to_a) f[i][q] = f[i][q] * scalars.alpha;
             }
         T* c = x.c + j * ldc;
         sweep<T>(x.rows, 0, [&](auto at) {
+            Pack<T> row[steps];
+            for (int q = 0; q < steps; q++) row[q] = keep(factors(at, a + q * lda));
             for (int i = 0; i < columns; i++) {
-                const auto product = [&](int q) __attribute__((always_inline)) {
-                    return times<TA>(factors(at, a + q * lda), f[i][q]);
-                };
+                const auto product = [&](int q) __attribute__((always_inline)) { return times<TA>(row[q], f[i][q]); };
                 Pack<T> sum = product(0);
                 if (way != apart) sum = (way == to_c ? at.load(c + i * ldc) : Pack<T>{}) + sum;
                 for (int q = 1; q < steps; q++) sum += product(q);
@@ -110,20 +111,24 @@ template <class TA, class T> struct Product {
                 else at.store(c + i * ldc, sum);
             }
         });
+        x.steps -= steps, x.l += steps, x.a += steps * lda;
     }
 
     template <int columns, Way way> void update_all(Block x, int j) const
     {
-        const auto take_four = [&] { x.steps -= 4, x.l += 4, x.a += 4 * x.lda; };
         if constexpr (way == to_c) {
-            // Double complex numbers add up in two halves of eight.
+            // Two steps of complex rows fill the registers. A column alone waits for memory, which likes to be read in
+            // four places.
+            constexpr int some = is_complex<T> && columns > 1 ? 2 : 4;
+            // Double complex numbers add up in two halves of eight, unless A is transposed.
             if (sizeof(T) == 16 && opa == Op::plain)
                 while (x.steps >= 8) {
-                    update<4, columns, to_c>(x, j), take_four();
-                    update<4, columns, apart>(x, j), take_four();
+                    for (int q = 0; q < 4; q += some) update<some, columns, to_c>(x, j);
+                    update<4, columns, apart>(x, j);
                 }
-            while (x.steps >= 4) update<4, columns, to_c>(x, j), take_four();
+            while (x.steps >= some) update<some, columns, to_c>(x, j);
         }
+        if (way == apart && x.steps == 4) update<4, columns, way>(x, j);
         if (x.steps == 3) update<3, columns, way>(x, j);
         if (x.steps == 2) update<2, columns, way>(x, j);
         if (x.steps == 1) update<1, columns, way>(x, j);
@@ -132,23 +137,50 @@ template <class TA, class T> struct Product {
     template <Way way> void by_rows() const
     {
         // Few steps: C is what moves, in long runs. Many: a block of A stays near for all columns.
-        constexpr int room = 65536 / sizeof(TA), columns = is_complex<T> ? 2 : 4;
-        const int block = k < 8 ? room : 512;
+        constexpr int room = 65536 / sizeof(TA), columns = 4;
+        const int block = k < 8 ? room : room / 16;
         const int height = std::min(m, block / std::min(k, 8)), depth = std::max(8, block / height & ~7);
         TA copy[room];
         for (int l = 0; l < k; l += depth)
             for (int i = 0; i < m; i += height) {
                 Block x = {std::min(height, m - i), std::min(depth, k - l), block_at(opa, a, lda, i, l), lda, l, c + i};
-                if (opa != Op::plain) {
-                    each_element<Op::transposed>(x.rows, x.steps, x.a, lda, [&](int r, int q, TA t) {
-                        copy[r + q * x.rows] = opa == Op::conjugated ? conj(t) : t;
-                    });
+                const bool scaled = alpha_to_a && !(alpha == 1);
+                if (opa != Op::plain || scaled) {
+                    const auto put = [&](int r, int q, TA t) {
+                        if (opa == Op::conjugated) t = conj(t);
+                        if constexpr (std::is_same_v<T, TA>) t = scaled ? alpha * t : t;
+                        copy[r + q * x.rows] = t;
+                    };
+                    if (opa == Op::plain) each_element<Op::plain>(x.rows, x.steps, x.a, lda, put);
+                    else each_element<Op::transposed>(x.rows, x.steps, x.a, lda, put);
                     x.a = copy, x.lda = x.rows;
                 }
                 int j = 0;
                 for (; j + columns <= n; j += columns) update_all<columns, way>(x, j);
+                for (; !is_complex<T> && j + 2 <= n; j += 2) update_all<2, way>(x, j);
                 for (; j < n; j++) update_all<1, way>(x, j);
             }
+    }
+
+    // Few rows, B not plain: C^T = op(B)^T A^T has long ones. If B is conjugated, all are: C^H = B A^H.
+    void turned() const
+    {
+        if constexpr (!std::is_same_v<T, TA>) by_rows<to_c>();
+        else {
+            constexpr int width = 1024;
+            T rows[3 * width];
+            const bool conjugate = opb == Op::conjugated, negative = alpha == -1;  // -1 is cheaper with C than with B
+            const auto turn = [=](T t) { t = conjugate ? conj(t) : t; return negative ? -t : t; };
+            const T factor = negative ? 1 : turn(alpha);
+            for (int j = 0; j < n; j += width) {
+                const int now = std::min(width, n - j);
+                T* c = this->c + j * ldc;
+                each_element<Op::plain>(m, now, c, ldc, [&](int i, int x, T t) { rows[x + i * now] = turn(t); });
+                const Product p{Op::plain, opb, now, m, k, factor, b + j, ldb, a, lda, 1, rows, now, true};
+                p.template by_rows<to_c>();
+                each_element<Op::plain>(now, m, rows, now, [&](int x, int i, T t) { c[i + x * ldc] = turn(t); });
+            }
+        }
     }
 
     // ---- Steps in the lanes
@@ -161,32 +193,44 @@ template <class TA, class T> struct Product {
         const int ldb = this->ldb;
         const T* b = this->b + l + j * ldb;
         T* c = this->c + i + j * ldc;
+        const auto add = [&](int steps, Pack<T> (&sums)[columns]) __attribute__((always_inline)) {
+            sweep<T>(steps, 0, [&](auto at) {
+                for (int x = 0; x < columns; x++) {
+                    const Pack<T> p = times<TA>(factors(at, row), at.load(b + x * ldb) * alpha);
+                    sums[x] += p;
+                    if (at.whole && p.size == 4) sums[x].v += exchange<1>(p.v);
+                    if (at.whole && p.size > 1) sums[x].v += exchange<2>(p.v);
+                    if (at.whole && p.size == 4) sums[x].v += exchange<3>(p.v);
+                }
+            });
+            row += steps, b += steps;
+        };
         Pack<T> sums[columns];
         for (int x = 0; x < columns; x++) sums[x] = load1(c + x * ldc);
-        sweep<T>(steps, 0, [&](auto at) {
-            for (int x = 0; x < columns; x++) {
-                const Pack<T> p = times<TA>(factors(at, row), at.load(b + x * ldb) * alpha);
-                sums[x] += p;
-                if (at.whole && p.size == 4) sums[x].v += exchange<1>(p.v);
-                if (at.whole && p.size > 1) sums[x].v += exchange<2>(p.v);
-                if (at.whole && p.size == 4) sums[x].v += exchange<3>(p.v);
+        if (sizeof(T) == 16)
+            for (; steps >= 8; steps -= 8) {
+                Pack<T> second[columns] = {};
+                add(4, sums), add(4, second);
+                for (int x = 0; x < columns; x++) sums[x] += second[x];
             }
-        });
+        add(steps, sums);
         for (int x = 0; x < columns; x++) store1(c + x * ldc, sums[x]);
     }
 
+    // Fewer than four.
     void few_rows() const
     {
         constexpr int room = 1024;
-        TA row[room];
-        for (int l = 0; l < k; l += room)
-            for (int i = 0; i < m; i++) {
-                const int steps = std::min(room, k - l);
-                for (int q = 0; q < steps; q++) row[q] = a[i + (l + q) * lda];
-                int j = 0;
-                for (; j + 4 <= n; j += 4) add_row<4>(row, steps, l, i, j);
-                for (; j < n; j++) add_row<1>(row, steps, l, i, j);
-            }
+        TA rows[3][room];
+        for (int l = 0; l < k; l += room) {
+            const int steps = std::min(room, k - l);
+            each_element<Op::plain>(m, steps, a + l * lda, lda, [&](int i, int q, TA t) { rows[i][q] = t; });
+            int j = 0;
+            for (; j + 4 <= n; j += 4)
+                for (int i = 0; i < m; i++) add_row<4>(rows[i], steps, l, i, j);
+            for (; j < n; j++)
+                for (int i = 0; i < m; i++) add_row<1>(rows[i], steps, l, i, j);
+        }
     }
 
     // The steps' lanes are aligned to one address: B's column, or the column of A for the tile's last row.
@@ -271,8 +315,9 @@ template <class TA, class T> struct Product {
         if (opa == Op::plain || (b_conjugated && !a_conjugated)) {
             if (!(beta == 1)) scale(&m, &n, &beta, c, &ldc);
             if (k <= 0) return;
-            if (sizeof(T) < 16 && opa == Op::plain && opb == Op::plain && m < 4 && n > 3) few_rows();
-            else by_rows<to_c>();
+            if (opa != Op::plain || m > 3 || n < 4) by_rows<to_c>();
+            else if (opb == Op::plain) few_rows();
+            else turned();
         } else if (k > 0 && k < 4) by_rows<complete>();  // too few steps for lanes or groups
         else {
             int i = 0;
@@ -291,6 +336,24 @@ void gemm_pst(const char* transa, const char* transb, const int* m, const int* n
     p.template run<scale>();
 }
 } // namespace
+
+template <class T>
+void multiply_in_place(Op opa, Op opb, int m, int n, int k, T alpha, const T* a, int lda, const T* b, int ldb, T* c,
+                       int ldc)
+{
+    using P = Product<T, T>;
+    if (k <= 4) return P{opa, opb, m, n, k, alpha, a, lda, b, ldb, 1, c, ldc, true}.template by_rows<P::apart>();
+    constexpr int height = 2048;
+    T sums[4 * height];
+    for (int i = 0; i < m; i += height) {
+        const int rows = std::min(height, m - i);
+        std::fill_n(sums, rows * n, T(0));
+        P{opa, opb, rows, n, k, 1, block_at(opa, a, lda, i, 0), lda, b, ldb, 1, sums, rows}.template by_rows<P::to_c>();
+        each_element<Op::plain>(rows, n, sums, rows, [&](int x, int j, T t) { c[i + x + j * ldc] += alpha * t; });
+    }
+}
+template void multiply_in_place(Op, Op, int, int, int, float, const float*, int, const float*, int, float*, int);
+template void multiply_in_place(Op, Op, int, int, int, double, const double*, int, const double*, int, double*, int);
 
 #define PST(name, TA, l, T) \
     ZQR_EXPORT_AS(zqr_blas_r7v_##name##gemm_pst, gemm_pst<TA, T, zqr_blas_r7v_##l##gemm_mscale>)

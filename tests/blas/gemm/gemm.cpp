@@ -56,7 +56,7 @@ template <class T> struct Case {
     int m, n, k;
     int lda = std::max(m, k) + 1, ldb = std::max(n, k) + 2, ldc = m + 1;
     T alpha = number<T>(), beta = number<T>();
-    std::vector<T> a = numbers<T>(lda * std::max(m, k)), b = numbers<T>(ldb * std::max(n, k));
+    std::vector<T> a = numbers<T>(lda * (is(&transa, 'N') ? k : m)), b = numbers<T>(ldb * (is(&transb, 'N') ? n : k));
     std::vector<T> c = numbers<T>(ldc * (n + 1));
 
     static T op(char trans, const std::vector<T>& x, int ld, int i, int j)
@@ -109,6 +109,29 @@ TYPED_TEST(Gemm, TranspositionsAndSizes)
             EXPECT_TRUE(same(x.c, want)) << x;
         }
     }
+}
+
+// Thin products take ways of their own, but their sums are rounded like those of wider ones.
+TYPED_TEST(Gemm, ThinPartsOfWiderProducts)
+{
+    using T = TypeParam;
+    const auto compare = [](const char* trans, T alpha, int m, int n, int k, int fewer_n, int fewer_k) {
+        Case<T> x{trans[0], trans[1], m, n, k};
+        x.alpha = alpha;
+        for (T& t : x.a) t = T(0.1) * t;
+        for (int j = 0; j < n; j++)
+            for (int l = fewer_k; l < k; l++) x.b[trans[1] == 'N' ? l + j * x.ldb : j + l * x.ldb] = 0;
+        auto thin = x;
+        thin.n = fewer_n, thin.k = fewer_k;
+        x.call(), thin.call();
+        EXPECT_TRUE(std::equal(&x.c[0], &x.c[fewer_n * x.ldc], &thin.c[0])) << thin;
+    };
+    for (const char* trans : {"NN", "NT", "TN", "TT"})
+        for (T alpha : {T(1), T(-1), T(0.3)}) {
+            compare(trans, alpha, 71, 5, 300, 4, 300);
+            compare(trans, alpha, 70, 9, 5, 9, 4);
+        }
+    compare("NN", 1, 2101, 5, 9, 4, 9);
 }
 
 TYPED_TEST(Gemm, ScalarsThatSkipWork)

@@ -118,16 +118,16 @@ template <class TA, class T> void compare(Gemm<TA, T> pst)
             for (int n : {1, 2, 3, 6})
                 for (int k : {0, 1, 2, 3, 4, 5, 7, 8, 12, 13, 43})
                     for (int place = 0; place < 4; place++) {
-                        const T beta = place == 0 ? T(0) : place == 1 ? T(1) : some;
+                        const T beta = place == 0 ? T(0) : place == 1 ? T(1) : some, alpha = place == 2 ? T(-1) : some;
                         const int lda = 44 + place, ldb = 47 - place, ldc = m + place;
-                        const Case<TA, T> x = {t[0], t[1], m, n, k, some, beta, &a[place], &b[3 - place], lda, ldb};
+                        const Case<TA, T> x = {t[0], t[1], m, n, k, alpha, beta, &a[place], &b[3 - place], lda, ldb};
                         std::vector<T> c(ldc * n + 1), want;
                         fill(c, 3);
                         if (place == 0) c[1] = T(NAN);
                         want = c;
                         for (int j = 0; j < n; j++)
                             for (int i = 0; i < m; i++) want[1 + i + j * ldc] = x.element(i, j, c[1 + i + j * ldc]);
-                        pst(t, t + 1, &m, &n, &k, &some, x.a, &lda, x.b, &ldb, &beta, &c[1], &ldc);
+                        pst(t, t + 1, &m, &n, &k, &alpha, x.a, &lda, x.b, &ldb, &beta, &c[1], &ldc);
                         ASSERT_EQ(memcmp(&c[0], &want[0], c.size() * sizeof(T)), 0)
                             << t << " m " << m << " n " << n << " k " << k << " place " << place;
                     }
