@@ -72,7 +72,7 @@ template <class T, auto from_perm> int real_backward(void* in, void* out, DftNod
         status = from_perm(in, out, plan, work);
     } else {
         status = d->real_primitives[wide][true](in, out, plan, work);
-        if (d->packed_format == DFTI_CCS_FORMAT && d->placement == DFTI_INPLACE) x[d->length] = 0;
+        if (d->packed_format == DFTI_CCS_FORMAT && leaves_spectrum(d, in, out)) x[d->length] = 0;
     }
     const T scale = commit_scale<T, true>(d);
     if (scale != 1) zqr::scale(x, d->length, scale);

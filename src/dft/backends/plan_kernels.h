@@ -52,4 +52,10 @@ template <class T> bool set_short_kernels(DftNode*);
 // Whether the backward kernels read Perm order instead: its lines are no longer than the results.
 inline bool reads_perm(const DftNode* d) { return d->work_rank >= 2 && d->placement == DFTI_NOT_INPLACE && is_ccs(d); }
 
+// Whether results lie where the spectrum was. Two of its numbers are then left behind them.
+inline bool leaves_spectrum(const DftNode* d, const void* in, const void* out)
+{
+    return d->placement == DFTI_INPLACE && in == out;
+}
+
 } // namespace zqr
