@@ -82,8 +82,8 @@ template <auto driver> int out_of_place(DftNode** node, const void* in, void* ou
 ZQR_EXPORT int zqr_dft_bless_node_omp(DftNode* node)
 {
     ThreadServices& s = *node->thread_services;
-    s.commit_token = s.threads_forbidden = zero;
-    s.max_threads = s.group_threads = s.team_threads = one;
+    s.commit_token = zero;
+    s.threads_forbidden = s.max_threads = s.group_threads = s.team_threads = one;
     s.run = run;
     s.run_together = s.run_together_too = run_together;
     return 0;

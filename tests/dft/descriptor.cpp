@@ -76,7 +76,7 @@ TEST_F(Descriptor, Defaults)
         {DFTI_COMPLEX_STORAGE, DFTI_COMPLEX_COMPLEX}, {DFTI_REAL_STORAGE, DFTI_REAL_REAL},
         {DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_REAL}, {DFTI_PLACEMENT, DFTI_INPLACE}, {DFTI_INPUT_DISTANCE, 0},
         {DFTI_WORKSPACE, DFTI_ALLOW}, {DFTI_ORDERING, DFTI_ORDERED}, {DFTI_TRANSPOSE, DFTI_NONE}, {DFTI_PACKED_FORMAT, DFTI_CCS_FORMAT},
-        {DFTI_COMMIT_STATUS, DFTI_UNCOMMITTED}, {DFTI_NUMBER_OF_USER_THREADS, 1}, {DFTI_THREAD_LIMIT, 0}, {DFTI_DESTROY_INPUT, DFTI_AVOID},
+        {DFTI_COMMIT_STATUS, DFTI_UNCOMMITTED}, {DFTI_NUMBER_OF_USER_THREADS, 1}, {DFTI_THREAD_LIMIT, 1}, {DFTI_DESTROY_INPUT, DFTI_AVOID},
     };
     for (auto [parameter, value] : expected) EXPECT_EQ(get(h, parameter), value) << parameter;
     char name[10], version[198];
@@ -94,7 +94,7 @@ TEST_F(Descriptor, Settings)
         {DFTI_REAL_STORAGE, DFTI_REAL_COMPLEX, 6}, {DFTI_REAL_STORAGE, DFTI_COMPLEX_COMPLEX, 3},
         {DFTI_CONJUGATE_EVEN_STORAGE, DFTI_REAL_REAL, 6}, {DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX, 0},
         {DFTI_PLACEMENT, DFTI_NOT_INPLACE, 0}, {DFTI_PLACEMENT, -5, 3}, {DFTI_WORKSPACE, DFTI_AVOID, 0}, {DFTI_ORDERING, DFTI_FORWARD_SCRAMBLED, 6},
-        {DFTI_ORDERING, DFTI_BACKWARD_SCRAMBLED, 0}, {DFTI_THREAD_LIMIT, -1, 3}, {DFTI_THREAD_LIMIT, 3, 0}, {DFTI_DESTROY_INPUT, DFTI_ALLOW, 0},
+        {DFTI_ORDERING, DFTI_BACKWARD_SCRAMBLED, 0}, {DFTI_THREAD_LIMIT, -1, 3}, {DFTI_THREAD_LIMIT, 1, 0}, {DFTI_DESTROY_INPUT, DFTI_ALLOW, 0},
     };
     for (auto [parameter, value, status] : sets) {
         EXPECT_EQ(DftiSetValue(h, parameter, value), status) << parameter << ' ' << value;
@@ -284,6 +284,31 @@ TEST(DescriptorMemory, RunsOut)
         EXPECT_TRUE(complete);
     }
     allowed_blocks = INT32_MAX;
+}
+
+// ---- Dimensions without a descriptor
+
+extern "C" int zqr_dft_r7v_create_descriptor_md(DftNode**, int precision, int domain, int rank, const int* lengths);
+
+TEST(DimensionChain, Products)
+{
+    const int lengths[4] = {6, 5, 4, 3};
+    DftNode* first;
+    EXPECT_EQ(zqr_dft_r7v_create_descriptor_md(&first, DFTI_SINGLE, DFTI_REAL, 4, lengths), DFTI_UNIMPLEMENTED);
+    ASSERT_EQ(zqr_dft_r7v_create_descriptor_md(&first, DFTI_SINGLE, DFTI_REAL, 3, lengths), 0);
+    const DftNode *second = first->next_dimension, *third = second->next_dimension;
+    EXPECT_EQ(third->in_stride, 30);
+    EXPECT_EQ(third->previous_dimension, second);
+    EXPECT_EQ(third->next_dimension, nullptr);
+    EXPECT_EQ(second->total_length, 30u);
+    EXPECT_EQ(second->kept_product, 20u);
+    EXPECT_EQ(first->total_length, 120u);
+    EXPECT_EQ(first->kept_product, 80u);
+    zqr_serv_free(first);
+    ASSERT_EQ(zqr_dft_r7v_create_descriptor_md(&first, DFTI_SINGLE, DFTI_REAL, 0, lengths), 0);
+    EXPECT_EQ(first->total_length, 1u);
+    zqr_serv_free(first);
+    EXPECT_EQ(live_blocks, 0);
 }
 
 // ---- Tensors of dimensions

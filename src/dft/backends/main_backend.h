@@ -8,6 +8,6 @@ extern "C" int zqr_dft_r7v_determine_nioargs(const zqr::DftNode*);
 namespace zqr {
 
 void install_compute_entries(DftNode*, bool md);
-void install_plane_passes(DftNode*);
+void install_plane_pass(DftNode*);
 
 } // namespace zqr

@@ -227,7 +227,7 @@ template <int domain, bool wide, bool md> int plan_node(DftNode* head)
         return DFTI_INCONSISTENT_CONFIGURATION;
     }
     settle_threads<domain, wide, md>(head, head->commit_token);
-    install_plane_passes(head);
+    install_plane_pass(head);
 
     // A single complex line on several threads is planned by the thread layer.
     const bool line = !md || head->work_rank == 1;

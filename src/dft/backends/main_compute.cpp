@@ -61,11 +61,11 @@ int compute_complex(DftNode* node, void* a1, void* a2, void* a3, void* a4)
     DftNode* second = node->next_dimension;
     if (node->flags & single_plane) {
         if constexpr (out_of_place) {
-            const auto plane = (decltype(&zqr_dft_r7v_xzdft2d_out))node->plane_passes[0];
+            const auto plane = (decltype(&zqr_dft_r7v_xzdft2d_out))node->plane_pass;
             return plane(in, out, &node->in_stride, &second->in_stride, &node->out_stride, &second->out_stride,
                          kernel(node), kernel(second), node, work);
         } else {
-            const auto plane = (decltype(&zqr_dft_r7v_xzdft2d))node->plane_passes[0];
+            const auto plane = (decltype(&zqr_dft_r7v_xzdft2d))node->plane_pass;
             return plane(in, &node->in_stride, &second->in_stride, kernel(node), kernel(second), node, work);
         }
     }
@@ -147,13 +147,13 @@ void install_compute_entries(DftNode* node, bool md)
     node->precision == DFTI_DOUBLE ? install<double>(node, md) : install<float>(node, md);
 }
 
-void install_plane_passes(DftNode* node)
+void install_plane_pass(DftNode* node)
 {
     if (node->work_rank != 2 || node->forward_domain == DFTI_REAL) return;
     const bool wide = node->precision == DFTI_DOUBLE;
     if (node->placement == DFTI_NOT_INPLACE)
-        node->plane_passes[0] = wide ? (void*)zqr_dft_r7v_xzdft2d_out : (void*)zqr_dft_r7v_xcdft2d_out;
-    else node->plane_passes[0] = wide ? (void*)zqr_dft_r7v_xzdft2d : (void*)zqr_dft_r7v_xcdft2d;
+        node->plane_pass = wide ? (void*)zqr_dft_r7v_xzdft2d_out : (void*)zqr_dft_r7v_xcdft2d_out;
+    else node->plane_pass = wide ? (void*)zqr_dft_r7v_xzdft2d : (void*)zqr_dft_r7v_xcdft2d;
 }
 
 #define REAL_ENTRIES(p, T, rank)                                                                      \

@@ -62,6 +62,23 @@ DftNode* new_node()
     return node;
 }
 
+void set_defaults(DftNode* node, int precision, int domain, int rank)
+{
+    node->precision = precision;
+    node->forward_domain = domain;
+    node->rank = rank;
+    node->forward_scale = node->backward_scale = 1;
+    node->number_of_transforms = node->number_of_user_threads = 1;
+    node->complex_storage = DFTI_COMPLEX_COMPLEX;
+    node->real_storage = DFTI_REAL_REAL;
+    node->conjugate_even_storage = DFTI_COMPLEX_REAL;
+    node->placement = DFTI_INPLACE;
+    node->packed_format = DFTI_CCS_FORMAT;
+    node->workspace = DFTI_ALLOW;
+    node->ordering = DFTI_ORDERED;
+    node->transpose = DFTI_NONE;
+}
+
 int copy_node(DftNode* from, DftNode** copy)
 {
     DftNode* to = new_node();
@@ -217,21 +234,8 @@ ZQR_EXPORT int zqr_dft_r7v_dfti_create_node(DftNode** handle, int precision, int
     DftNode* node = new_node();
     if (!node) return DFTI_MEMORY_ERROR;
 
-    node->precision = precision;
-    node->forward_domain = domain;
-    node->rank = rank;
+    set_defaults(node, precision, domain, rank);
     memcpy(node->name, "MAIN_DESC", sizeof node->name);
-    node->forward_scale = node->backward_scale = 1;
-    node->number_of_transforms = node->number_of_user_threads = 1;
-    node->complex_storage = DFTI_COMPLEX_COMPLEX;
-    node->real_storage = DFTI_REAL_REAL;
-    node->conjugate_even_storage = DFTI_COMPLEX_REAL;
-    node->placement = DFTI_INPLACE;
-    node->packed_format = DFTI_CCS_FORMAT;
-    node->workspace = DFTI_ALLOW;
-    node->ordering = DFTI_ORDERED;
-    node->transpose = DFTI_NONE;
-
     bool memory = !zqr_dft_r7v_Iotensor_create(&node->lengths, rank) && !zqr_dft_r7v_Iotensor_create(&node->batch, 1);
     if (memory) {
         node->batch[0] = {1, 0, 0};
@@ -249,6 +253,38 @@ ZQR_EXPORT int zqr_dft_r7v_dfti_create_node(DftNode** handle, int precision, int
     }
     if (!node->thread_services->cache_size) node->thread_services->cache_size = getCacheSize0;
     *handle = node;
+    return DFTI_NO_ERROR;
+}
+
+// Only the records of the dimensions, in one block: no tensors and no methods. The caller frees it.
+ZQR_EXPORT int zqr_dft_r7v_create_descriptor_md(DftNode** handle, int precision, int domain, int rank,
+                                                const int* lengths)
+{
+    if (domain == DFTI_REAL && rank > 3) return DFTI_UNIMPLEMENTED;
+    const int records = std::max(rank, 1);  // the first also has the configuration
+    auto* chain = (DftNode*)zqr_serv_calloc(records, sizeof(DftNode), 16);
+    if (!chain) return DFTI_MEMORY_ERROR;
+    unsigned points = 1, kept = 1;
+    for (int k = 0; k < records; k++) {
+        DftNode& d = chain[k];
+        set_defaults(&d, precision, domain, rank);
+        d.magic = DFT_MAGIC;
+        d.commit_status = DFTI_UNCOMMITTED;
+        d.commit_forward_scale = d.commit_backward_scale = 1;
+        d.commit_forward_scale_f = d.commit_backward_scale_f = 1;
+        d.dimension_index = k;
+        if (k >= rank) break;
+        d.length = lengths[k];
+        d.kept_length = k ? d.length : d.length / 2 + 1;
+        d.in_stride = d.out_stride = points;
+        d.total_length = points *= d.length;
+        d.kept_product = kept *= d.kept_length;
+        d.previous_dimension = k ? &d - 1 : nullptr;
+        d.next_dimension = k + 1 < rank ? &d + 1 : nullptr;
+    }
+    chain->total_length = points;
+    chain->kept_product = kept;
+    *handle = chain;
     return DFTI_NO_ERROR;
 }
 

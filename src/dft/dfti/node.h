@@ -136,7 +136,8 @@ struct DftNode {
     int length;
     unsigned older_word;
     void *work_buffer_a, *work_buffer_b;
-    unsigned main_area_a[3];
+    DftNode* previous_dimension;         // this and the next two in chains without a descriptor only
+    unsigned kept_length, kept_product;  // of the spectrum, and of those up to this one
     double commit_forward_scale, commit_backward_scale;  // of this dimension: 1 for all but the first
     float commit_forward_scale_f, commit_backward_scale_f;
     double forward_scale, backward_scale;
@@ -153,8 +154,8 @@ struct DftNode {
     DimensionKernel kernels[4][2];        // [KernelKind][backward]
     RealPrimitive real_primitives[2][2];  // [double][backward]
     void* parallel_entries[2][2];
-    void* plane_passes[2];  // [backward]; complex transforms use the first for both
-    unsigned dimension_area[10];
+    void* plane_pass;  // of complex transforms
+    unsigned dimension_area[11];
 
     void *plan_c_32fc, *plan_c_64fc, *plan_split_32f, *plan_split_64f, *plan_r_32f, *plan_r_64f;
     void *plan_outord_32fc, *plan_outord_64fc;
