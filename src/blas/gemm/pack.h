@@ -58,8 +58,11 @@ ZQR_INLINE void pack_slices(int lines, int k, int padded, const T* src, int ld, 
     int p = 0;
     if (lines == width)
         for (; p + unit <= k; p += unit) {
-            if (slices > 1)  // each step reads another page: fetch what the pass after next will want
+            // Each step or line reads another page: fetch what the pass after next will want.
+            if (slices > 1)
                 for (int u = 0; u < unit; u++) __builtin_prefetch(src + 2 * slices * width + (p + u) * ld);
+            if (!across && p % (64 / (int)sizeof(T)) == 0)
+                for (int x = 0; x < width; x++) __builtin_prefetch(src + (2 * width + x) * ld + p);
             steps(p, true);
         }
     for (; p < padded; p += unit) steps(p, false);

@@ -196,6 +196,7 @@ template <class TA, class T> struct Product {
         const auto add = [&](int steps, Pack<T> (&sums)[columns]) __attribute__((always_inline)) {
             sweep<T>(steps, 0, [&](auto at) {
                 for (int x = 0; x < columns; x++) {
+                    if (at.whole) __builtin_prefetch(b + (columns + x) * ldb + at.i);  // four places keep no memory busy
                     const Pack<T> p = times<TA>(factors(at, row), at.load(b + x * ldb) * alpha);
                     sums[x] += p;
                     if (at.whole && p.size == 4) sums[x].v += exchange<1>(p.v);
@@ -246,6 +247,9 @@ template <class TA, class T> struct Product {
         else if constexpr (std::is_same_v<T, TA>) lead = peel(a + (rows - 1) * lda);
         Pack<T> sums[columns * rows] = {};
         sweep<T>(k, lead, [&](auto at) {
+            // Two rows read memory in too few places to keep it busy: fetch the next ones too.
+            if (columns == 2 && at.whole)
+                for (int r = 0; r < rows; r++) __builtin_prefetch(a + (rows + r) * lda + at.i);
             for (int x = 0; x < columns; x++) {
                 const Pack<T> bx = conjugate_b(b_plain ? at.load(b + x * ldb) : at.load(b + x, ldb));
                 for (int r = 0; r < rows; r++) {
@@ -260,51 +264,53 @@ template <class TA, class T> struct Product {
             for (int r = 0; r < rows; r++) scalars.finish(At<T, false>{i + r}, c + (j + x) * ldc, sums[x * rows + r]);
     }
 
-    // Both operands transposed, real: the steps add up in groups of four, for a pair of columns from the last to the
+    // Both operands transposed, real: the steps add up in groups of four, for pairs of columns from the last to the
     // first, for an odd last column from the first to the last, which doubles do in two sums.
-    template <bool pair> void groups(int i, int j) const
+    template <int columns> void groups(int i, int j) const
     {
         const int ldb = this->ldb, k = this->k;
         const TA* a = this->a + i * lda;
         const T* b = this->b + j;
+        constexpr bool pairs = columns > 1;
         const auto at = [&](int l) __attribute__((always_inline)) {
             const T* bl = b + l * ldb;
-            if constexpr (!pair) return all(a[l]) * load1(bl);
-            else if constexpr (sizeof(T) == 8) return all(a[l]) * load(bl);
+            if constexpr (!pairs) return all(a[l]) * load1(bl);
+            else if constexpr (columns == Pack<T>::size) return all(a[l]) * load(bl);
             else return all(a[l]) * Pack<T>{(typename Pack<T>::Vector)Doubles{load8(bl)}};
         };
         const auto group = [&](int l) __attribute__((always_inline)) {
-            return pair ? at(l + 3) + at(l + 2) + at(l + 1) + at(l) : at(l) + at(l + 1) + at(l + 2) + at(l + 3);
+            return pairs ? at(l + 3) + at(l + 2) + at(l + 1) + at(l) : at(l) + at(l + 1) + at(l + 2) + at(l + 3);
         };
         Pack<T> s = {}, odd = {};
         int l = 0;
-        if (!pair && sizeof(T) == 8)
+        if (!pairs && sizeof(T) == 8)
             for (; l + 8 <= k; l += 8) s += group(l), odd += group(l + 4);
         s += odd;
         for (; l + 4 <= k; l += 4) s += group(l);
         for (; l < k; l++) s += at(l);
-        const At<T, false> row{i};
         const Scalars<T> scalars = this->scalars();
-        scalars.finish(row, c + j * ldc, s);
-        if (pair) scalars.finish(row, c + (j + 1) * ldc, Pack<T>{exchange<sizeof(T) / 4>(s.v)});
+        for (int x = 0; x < columns; x++) scalars.finish(At<T, false>{i}, c + (j + x) * ldc, all(s.v[x]));
     }
 
     template <int rows> void row_block(int i) const
     {
         constexpr int few = std::min(rows, 2);
         int j = 0;
+        if constexpr (sizeof(T) == 4)
+            for (; opb != Op::plain && j + 4 <= n; j += 4)
+                for (int r = 0; r < rows; r++) groups<4>(i + r, j);
         if constexpr (!is_complex<T>)
             for (; j + 2 <= n; j += 2)
                 for (int r = 0; r < rows; r += few) {
                     if (opb == Op::plain) tile<few, 2, true>(i + r, j);
-                    else for (int x = r; x < r + few; x++) groups<true>(i + x, j);
+                    else for (int x = r; x < r + few; x++) groups<2>(i + x, j);
                 }
         for (; j < n; j++) {
             if (opb == Op::plain) tile<rows, 1, true>(i, j);
             else if constexpr (is_complex<T>)
                 for (int r = 0; r < rows; r += few) tile<few, 1, false>(i + r, j);
             else
-                for (int r = 0; r < rows; r++) groups<false>(i + r, j);
+                for (int r = 0; r < rows; r++) groups<1>(i + r, j);
         }
     }
 
