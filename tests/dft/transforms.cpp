@@ -220,7 +220,7 @@ Values spectra(const Case& c, const Data& known, int format, const Lengths& kept
         const auto add = [&](int r, int at, long double value) {
             if (at >= 0 && r >= 0) v.push_back({place(kept, r * kept.back() + at, t), value});
         };
-        if (c.n.size() == 1) {
+        if (c.n.size() == 1 || c.n[0] == 1) {
             for (int k = 0; k < half; k++) add(0, row(k).first, f[k].real()), add(0, row(k).second, f[k].imag());
             continue;
         }
@@ -245,7 +245,7 @@ template <class T> void check_real(const Case& c, const Data& known, bool in_pla
     const bool packed = format != DFTI_CCE_FORMAT;
     Lengths kept = c.n;
     kept.back() = packed ? Order{format, c.n.back()}.length() : c.n.back() / 2 + 1;
-    if (packed && c.n.size() == 2) kept[0] = Order{format, c.n[0]}.length();
+    if (packed && c.n.size() == 2 && c.n[0] > 1) kept[0] = Order{format, c.n[0]}.length();
     const Placed spectrum(kept, c.batch, backward ? c.in : c.out);
     Placed real(c.n, c.batch, backward ? c.out : c.in);
     if (in_place) {  // complex numbers where the reals are
@@ -263,7 +263,7 @@ template <class T> void check_real(const Case& c, const Data& known, bool in_pla
     }
     int size = 0;
     for (const Values* v : {&reals, &frequencies}) {
-        for (auto [at, value] : *v) size = std::max(size, at + 2);
+        for (auto [at, value] : *v) size = std::max(size, at + 1);
     }
     const T untouched = 77;
     const double scale = 0.75 / (backward ? product(c.n) : 1);
@@ -331,7 +331,7 @@ TEST(Transforms, Real)
         if (c.ordering != DFTI_ORDERED) continue;
         const Data known(c, true);
         for (int format : {DFTI_CCE_FORMAT, DFTI_CCS_FORMAT, DFTI_PACK_FORMAT, DFTI_PERM_FORMAT}) {
-            if (format != DFTI_CCE_FORMAT && (c.n.size() > 2 || (c.n.size() == 2 && c.n[0] == 1))) continue;
+            if (format != DFTI_CCE_FORMAT && c.n.size() > 2) continue;
             for (bool in_place : {false, true}) {
                 if (in_place && c.in != c.out) continue;
                 // Complex numbers have no room between the reals of several dimensions.

@@ -249,18 +249,27 @@ int transform_pairs_at(T* in, T* out, const int* in_stride, const int* in_dist, 
                            node->next_dimension, work);
 }
 
+// Transforms lines between reals and their packed spectra.
+template <class T, bool is_backward>
+int packed_lines(DftNode* d, const T* in, int in_stride, int in_dist, T* out, int out_stride, int out_dist, int count,
+                 void* work)
+{
+    const int spectrum = spectrum_length(d);
+    return run_lines<T, T>({in, is_backward ? spectrum : d->length, in_stride, in_dist},
+                           {out, is_backward ? d->length : spectrum, out_stride, out_dist}, count,
+                           is_backward ? backward_from_ccs<T> : d->kernels[real_kind<T>][0], d, work);
+}
+
 // The columns of a plane whose rows are spectra: one or two real ones, the others complex.
 template <class T, bool is_backward>
 int transform_columns(const T* in, PackedOrder source, int in_stride, int in_dist, T* out, PackedOrder target,
                       int out_stride, int out_dist, DftNode* node, void* work)
 {
     DftNode* d = node->next_dimension;
-    const int n = node->length, length = d->length, spectrum = spectrum_length(d);
+    const int n = node->length;
     const auto real = [=](int from, int to) {
-        const DimensionKernel kernel = is_backward ? backward_from_ccs<T> : d->kernels[real_kind<T>][0];
-        return run_lines<T, T>({in + from * in_stride, is_backward ? spectrum : length, in_dist, 1},
-                               {out + to * out_stride, is_backward ? length : spectrum, out_dist, 1}, 1, kernel, d,
-                               work);
+        return packed_lines<T, is_backward>(d, in + from * in_stride, in_dist, 1, out + to * out_stride, out_dist, 1, 1,
+                                            work);
     };
     int status = real(0, 0);
     if (!status && n % 2 == 0) status = real(source.middle, target.middle);
@@ -274,16 +283,16 @@ template <class T, bool is_backward>
 int packed_plane(const T* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride,
                  const int* out_dist, DftNode* node, void* work)
 {
-    const int n = node->length, rows = node->next_dimension->length, spectrum = spectrum_length(node),
-              order = node->packed_format;
-    const DimensionKernel kernel = node->kernels[real_kind<T>][is_backward];
-    const PackedOrder packed(order, n);
+    const int n = node->length, rows = node->next_dimension->length;
+    const PackedOrder packed(node->packed_format, n);
+    if (rows == 1) {  // and no columns
+        return packed_lines<T, is_backward>(node, in, *in_stride, *in_dist, out, *out_stride, *out_dist, 1, work);
+    }
     if (!is_backward) {
-        const int status = run_lines<T, T>({in, n, *in_stride, *in_dist}, {out, spectrum, *out_stride, *out_dist}, rows,
-                                           kernel, node, work);
-        if (status || rows < 2) return status;
-        return transform_columns<T, false>(out, packed, *out_stride, *out_dist, out, packed, *out_stride, *out_dist,
-                                           node, work);
+        const int status = packed_lines<T, false>(node, in, *in_stride, *in_dist, out, *out_stride, *out_dist, rows, work);
+        return status ? status
+                      : transform_columns<T, false>(out, packed, *out_stride, *out_dist, out, packed, *out_stride,
+                                                    *out_dist, node, work);
     }
     // Out of place the rows have room for n reals only.
     const bool perm = reads_perm(node);
@@ -291,8 +300,8 @@ int packed_plane(const T* in, T* out, const int* in_stride, const int* in_dist, 
     const int status =
         transform_columns<T, true>(in, packed, *in_stride, *in_dist, out, between, *out_stride, *out_dist, node, work);
     if (status) return status;
-    return run_lines<T, T>({out, perm ? n : spectrum, *out_stride, *out_dist}, {out, n, *out_stride, *out_dist}, rows,
-                           kernel, node, work);
+    return run_lines<T, T>({out, perm ? n : spectrum_length(node), *out_stride, *out_dist},
+                           {out, n, *out_stride, *out_dist}, rows, node->kernels[real_kind<T>][1], node, work);
 }
 
 template <class T, bool is_backward> int packed_out(DftNode* node, const T* in, T* out, int count, void* work)
@@ -301,10 +310,8 @@ template <class T, bool is_backward> int packed_out(DftNode* node, const T* in, 
     const int to_stride = in_place ? node->in_stride : node->out_stride,
               to_dist = in_place ? node->input_distance : node->output_distance;
     if (node->work_rank == 1) {
-        const int n = node->length, spectrum = spectrum_length(node);
-        return run_lines<T, T>({in, is_backward ? spectrum : n, node->in_stride, node->input_distance},
-                               {out, is_backward ? n : spectrum, to_stride, to_dist}, count,
-                               node->kernels[real_kind<T>][is_backward], node, work);
+        return packed_lines<T, is_backward>(node, in, node->in_stride, node->input_distance, out, to_stride, to_dist,
+                                            count, work);
     }
     if (node->work_rank != 2) return DFTI_UNIMPLEMENTED;
     const DftNode* d = node->next_dimension;
