@@ -6,6 +6,7 @@
 #include "blas/gemm/desc.h"
 #include "blas/gemm/elements.h"
 #include "common/simd.h"
+#include "trans/tiles.h"
 #include <algorithm>
 #include <type_traits>
 
@@ -185,53 +186,55 @@ template <class TA, class T> struct Product {
 
     // ---- Steps in the lanes
 
-    // Adds some steps of a row of op(A) times columns of a plain B to C: several are multiplied at a time, but added
-    // one by one.
-    template <int columns> void add_row(const TA* row, int steps, int l, int i, int j) const
+    // Few rows of A by a plain B: squares of B are turned in the registers, whose lanes then stand for columns of C.
+    template <int rows> void few_rows() const
     {
+        constexpr int size = Pack<T>::size, columns = 4, squares = columns / size, room = 512;
+        using Sums = Pack<T>[squares][rows];
         const Pack<T> alpha = all(this->alpha);
-        const int ldb = this->ldb;
-        const T* b = this->b + l + j * ldb;
-        T* c = this->c + i + j * ldc;
-        const auto add = [&](int steps, Pack<T> (&sums)[columns]) __attribute__((always_inline)) {
-            sweep<T>(steps, 0, [&](auto at) {
-                for (int x = 0; x < columns; x++) {
-                    if (at.whole) __builtin_prefetch(b + (columns + x) * ldb + at.i);  // four places keep no memory busy
-                    const Pack<T> p = times<TA>(factors(at, row), at.load(b + x * ldb) * alpha);
-                    sums[x] += p;
-                    if (at.whole && p.size == 4) sums[x].v += exchange<1>(p.v);
-                    if (at.whole && p.size > 1) sums[x].v += exchange<2>(p.v);
-                    if (at.whole && p.size == 4) sums[x].v += exchange<3>(p.v);
+        const int ldb = this->ldb, ldc = this->ldc, rest = n % columns;
+        Pack<T> row[room][rows];  // of A, each number in all lanes
+        for (int l0 = 0; l0 < k; l0 += room) {
+            const int steps = std::min(room, k - l0);
+            for (int l = 0; l < steps; l++)
+                for (int i = 0; i < rows; i++) row[l][i] = {all(a[i + (l0 + l) * lda]).v};
+            for (int j = 0; j < n - rest; j += columns) {
+                const T* b = this->b + l0 + j * ldb;
+                T* c = this->c + j * ldc;
+                int l = 0;
+                const auto add_until = [&](int end, Sums& sums) __attribute__((always_inline)) {
+                    const auto add = [&](int s, int l, Pack<T> b) __attribute__((always_inline)) {
+                        b = b * alpha;
+                        for (int i = 0; i < rows; i++) sums[s][i] += times<TA>(row[l][i], b);
+                    };
+                    for (; l + size <= end; l += size)
+                        for (int s = 0; s < squares; s++) {
+                            const T* bs = b + l + s * size * ldb;
+                            // Four columns read memory in too few places to keep it busy: fetch the next ones too.
+                            for (int x = 0; x < size; x++) __builtin_prefetch(bs + (columns + x) * ldb);
+                            const auto turned = transposed(trans::TileAt<T, size>{}.load(bs, ldb));
+                            for (int q = 0; q < size; q++) add(s, l + q, turned.row[q]);
+                        }
+                    for (; l < end; l++)
+                        for (int s = 0; s < squares; s++) add(s, l, gather(b + l, ldb, s * size));
+                };
+                Sums sums;
+                for (int s = 0; s < squares; s++)
+                    for (int i = 0; i < rows; i++) sums[s][i] = gather(c + i, ldc, s * size);
+                while (sizeof(T) == 16 && l + 8 <= steps) {
+                    Sums second = {};
+                    add_until(l + 4, sums), add_until(l + 4, second);
+                    for (int s = 0; s < squares; s++)
+                        for (int i = 0; i < rows; i++) sums[s][i] += second[s][i];
                 }
-            });
-            row += steps, b += steps;
-        };
-        Pack<T> sums[columns];
-        for (int x = 0; x < columns; x++) sums[x] = load1(c + x * ldc);
-        if (sizeof(T) == 16)
-            for (; steps >= 8; steps -= 8) {
-                Pack<T> second[columns] = {};
-                add(4, sums), add(4, second);
-                for (int x = 0; x < columns; x++) sums[x] += second[x];
+                add_until(steps, sums);
+                for (int s = 0; s < squares; s++)
+                    for (int i = 0; i < rows; i++) scatter(c + i + s * size * ldc, ldc, sums[s][i]);
             }
-        add(steps, sums);
-        for (int x = 0; x < columns; x++) store1(c + x * ldc, sums[x]);
-    }
-
-    // Fewer than four.
-    void few_rows() const
-    {
-        constexpr int room = 1024;
-        TA rows[3][room];
-        for (int l = 0; l < k; l += room) {
-            const int steps = std::min(room, k - l);
-            each_element<Op::plain>(m, steps, a + l * lda, lda, [&](int i, int q, TA t) { rows[i][q] = t; });
-            int j = 0;
-            for (; j + 4 <= n; j += 4)
-                for (int i = 0; i < m; i++) add_row<4>(rows[i], steps, l, i, j);
-            for (; j < n; j++)
-                for (int i = 0; i < m; i++) add_row<1>(rows[i], steps, l, i, j);
         }
+        Product last = *this;
+        last.n = rest, last.b += (n - rest) * ldb, last.c += (n - rest) * ldc;
+        last.template by_rows<to_c>();
     }
 
     // The steps' lanes are aligned to one address: B's column, or the column of A for the tile's last row.
@@ -322,7 +325,7 @@ template <class TA, class T> struct Product {
             if (!(beta == 1)) scale(&m, &n, &beta, c, &ldc);
             if (k <= 0) return;
             if (opa != Op::plain || m > 3 || n < 4) by_rows<to_c>();
-            else if (opb == Op::plain) few_rows();
+            else if (opb == Op::plain) m == 1 ? few_rows<1>() : m == 2 ? few_rows<2>() : few_rows<3>();
             else turned();
         } else if (k > 0 && k < 4) by_rows<complete>();  // too few steps for lanes or groups
         else {
