@@ -4,8 +4,6 @@
 namespace zqr {
 namespace {
 
-template <class T> constexpr KernelKind complex_kind = sizeof(T) == 8 ? double_complex : single_complex;
-
 // ---- Whole transforms
 
 // Split data come as the address of {real parts, imaginary parts}.

@@ -30,8 +30,6 @@ template <class T> struct FourStepPlan {
 };
 static_assert(sizeof(FourStepPlan<double>) == 44);
 
-template <class T> constexpr KernelKind kind = sizeof(T) == 8 ? double_complex : single_complex;
-
 template <class T> void transpose_in_place(Cx<T>* data, int rows, int columns)
 {
     if constexpr (sizeof(T) == 8) zqr_trans_r7v_zqr_zimatcopy('R', 'T', rows, columns, 1, 0, data, columns, rows);
@@ -236,7 +234,7 @@ template <class T, bool backward> int transform(void* in, void* out, DftNode* no
     const int n1 = plan->n1, n2 = plan->n2, direction = backward ? -1 : 1;
     auto *from = (Cx<T>*)in, *to = (Cx<T>*)out;
     DftNode *child1 = plan->child1, *child2 = plan->child2;
-    const DimensionKernel kernel1 = child1->kernels[kind<T>][backward], kernel2 = child2->kernels[kind<T>][backward];
+    const DimensionKernel kernel1 = child1->kernels[complex_kind<T>][backward], kernel2 = child2->kernels[complex_kind<T>][backward];
     const T scale = commit_scale<T, backward>(node);
 
     Scratch memory;

@@ -18,6 +18,8 @@ ZQR_FOUR_STEP(z) ZQR_FOUR_STEP(c)
 namespace zqr {
 namespace {
 
+template <bool wide> using Number = std::conditional_t<wide, double, float>;
+
 bool power_of_two(unsigned n) { return n && !(n & (n - 1)); }
 
 void set_kernels(DftNode* d, KernelKind kind, DimensionKernel forward, DimensionKernel backward)
@@ -69,8 +71,8 @@ bool four_step_pays(const DftNode* d, const DftNode* head, bool wide)
 
 template <bool wide> void set_complex_kernels(DftNode* d, bool ordered)
 {
-    using T = std::conditional_t<wide, double, float>;
-    constexpr KernelKind kind = wide ? double_complex : single_complex;
+    using T = Number<wide>;
+    constexpr KernelKind kind = complex_kind<T>;
 #define PAIR(suffix) {zqr_dft_r7v_xrvos_fwd_##suffix, zqr_dft_r7v_xrvos_inv_##suffix}
     constexpr DimensionKernel planned[2][2][2] = {  // [double][ordered][backward]
         {PAIR(rev_32fc), PAIR(32fc)}, {PAIR(rev_64fc), PAIR(64fc)}};
@@ -83,7 +85,7 @@ template <bool wide> void set_complex_kernels(DftNode* d, bool ordered)
 
 template <bool wide> int plan_complex(DftNode* d, DftNode* head)
 {
-    constexpr KernelKind kind = wide ? double_complex : single_complex;
+    constexpr KernelKind kind = complex_kind<Number<wide>>;
     for (void*& entry : d->parallel_entries[wide]) entry = nullptr;
     d->kernel_kind = 1;
 
@@ -143,7 +145,7 @@ template <bool wide> int plan_real(DftNode* d, DftNode* head)
     const int order = complex_spectrum ? 0 : head->packed_format - DFTI_CCS_FORMAT;
     if (order > 2) return DFTI_UNIMPLEMENTED;
     std::copy_n(real_primitives[wide][order], 2, d->real_primitives[wide]);
-    if (set_short_kernels<std::conditional_t<wide, double, float>>(d)) return 0;
+    if (set_short_kernels<Number<wide>>(d)) return 0;
     if (wide) set_kernels(d, double_real, zqr_dft_r7v_xrvos_fwd_rtocomplex_64f, zqr_dft_r7v_xrvos_inv_complextor_64f);
     else set_kernels(d, single_real, zqr_dft_r7v_xrvos_fwd_rtocomplex_32f, zqr_dft_r7v_xrvos_inv_complextor_32f);
     return make_plan<real_plan, wide>(d);

@@ -55,7 +55,7 @@ int compute_complex(DftNode* node, void* a1, void* a2, void* a3, void* a4)
     void* in = split ? (void*)split_in : (Cx<T>*)a1 + from;
     void* out = !out_of_place ? in : split ? (void*)split_out : (Cx<T>*)a2 + to;
 
-    const auto kernel = [](const DftNode* d) { return d->kernels[wide ? double_complex : single_complex][backward]; };
+    const auto kernel = [](const DftNode* d) { return d->kernels[complex_kind<T>][backward]; };
     if (node->flags & direct_call) return kernel(node)(in, out, node, work);
 
     DftNode* second = node->next_dimension;
@@ -110,7 +110,7 @@ template <class T, bool backward, bool out_of_place> int compute_real(DftNode* n
                     : (T*)(out_of_place ? a2 : a1) + node->output_offset * (backward || packed ? 1 : 2);
 
     if (node->flags & direct_call && (out_of_place || in == out)) {
-        return node->kernels[wide ? double_real : single_real][backward](in, out, node, work);
+        return node->kernels[real_kind<T>][backward](in, out, node, work);
     }
     const int count = node->number_of_transforms;
     const bool threaded = node->thread_count != 1;

@@ -5,9 +5,6 @@
 namespace zqr {
 namespace {
 
-template <class T> constexpr KernelKind real_kind = sizeof(T) == 8 ? double_real : single_real;
-template <class T> constexpr KernelKind complex_kind = sizeof(T) == 8 ? double_complex : single_complex;
-
 // ---- Complex spectra: the first dimension keeps only n / 2 + 1 values
 
 // How one side of a transform lies in memory, in elements of its own.

@@ -79,7 +79,7 @@ template <class T, bool backward> DimensionKernel short_kernel(int n)
 template <class T, bool backward> bool set_short_kernel(DftNode* d)
 {
     const DimensionKernel kernel = short_kernel<T, backward>(d->length);
-    if (kernel) d->kernels[sizeof(T) == 8 ? double_real : single_real][backward] = kernel;
+    if (kernel) d->kernels[real_kind<T>][backward] = kernel;
     return kernel;
 }
 

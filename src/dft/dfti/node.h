@@ -99,6 +99,8 @@ enum NodeFlags : unsigned {
 
 // Which of a dimension's kernels; also the order of the kernel slots.
 enum KernelKind { single_complex, double_complex, single_real, double_real };
+template <class T> constexpr KernelKind complex_kind = sizeof(T) == 8 ? double_complex : single_complex;
+template <class T> constexpr KernelKind real_kind = sizeof(T) == 8 ? double_real : single_real;
 
 // The main backend keeps one such record per dimension: the node itself for the first, a chain of
 // next_dimension for the others. The thread layer reads and writes it too: keep the order of the fields.
