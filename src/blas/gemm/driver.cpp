@@ -92,7 +92,7 @@ template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor
     int rest;
     if constexpr (!is_complex<T>) {
         const Op op_a = op<T>(transa), op_b = op<T>(transb);
-        const bool few_steps = *k == d.tile.k;
+        const bool few_steps = *k == d.tile.k && *m >= 8;
         const bool few_columns = *n == d.tile.n && *m >= 64 && op_a == Op::plain && *alpha * *alpha == 1;
         if (plain && d.kernel_index == 1 && (few_steps || few_columns)) {
             // Too thin to pay for packing A. Only the kernels know how an odd last row of doubles adds up.

@@ -211,7 +211,8 @@ template <class TA, class T> struct Product {
                         for (int s = 0; s < squares; s++) {
                             const T* bs = b + l + s * size * ldb;
                             // Four columns read memory in too few places to keep it busy: fetch the next ones too.
-                            for (int x = 0; x < size; x++) __builtin_prefetch(bs + (columns + x) * ldb);
+                            if (l % (64 / (int)sizeof(T)) < size)
+                                for (int x = 0; x < size; x++) __builtin_prefetch(bs + (columns + x) * ldb);
                             const auto turned = transposed(trans::TileAt<T, size>{}.load(bs, ldb));
                             for (int q = 0; q < size; q++) add(s, l + q, turned.row[q]);
                         }
@@ -232,6 +233,7 @@ template <class TA, class T> struct Product {
                     for (int i = 0; i < rows; i++) scatter(c + i + s * size * ldc, ldc, sums[s][i]);
             }
         }
+        if (rest == 0) return;
         Product last = *this;
         last.n = rest, last.b += (n - rest) * ldb, last.c += (n - rest) * ldc;
         last.template by_rows<to_c>();
