@@ -5,8 +5,6 @@
 #include "services/core.h"
 #include <utility>
 
-extern "C" int zqr_dft_r7v_determine_nioargs(const zqr::DftNode*);
-
 namespace zqr {
 
 // A Plan starts as zeros and offers

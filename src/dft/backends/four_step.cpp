@@ -95,9 +95,7 @@ template <class T> int make_child(DftNode** child, int n)
     if (const int status = create(child, n)) return status;
     (*child)->flags |= four_step_child;
     (*child)->thread_limit = 1;
-    if (const int status = (*child)->methods->commit(*child)) return status;
-    if (auto* nested = (FourStepPlan<T>*)(*child)->four_step_plan) nested->mode = shared_buffer;
-    return 0;
+    return (*child)->methods->commit(*child);
 }
 
 template <class T> int build(FourStepPlan<T>* plan)

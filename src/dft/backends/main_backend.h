@@ -3,8 +3,6 @@
 
 #include "dft/dfti/node.h"
 
-extern "C" int zqr_dft_r7v_determine_nioargs(const zqr::DftNode*);
-
 namespace zqr {
 
 void install_compute_entries(DftNode*, bool md);

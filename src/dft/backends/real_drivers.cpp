@@ -1,6 +1,7 @@
 // Real transforms over a batch: of any rank with complex spectra, of one or two dimensions with packed ones.
 #include "dft/backends/lines.h"
 #include "dft/backends/plan_kernels.h"
+#include "signal/half_spectrum.h"
 
 namespace zqr {
 namespace {
@@ -62,24 +63,12 @@ template <class T> int copy_line(void* in, void* out, DftNode* d, void*)
     return 0;
 }
 
-// CCS order into Perm order, which has no place for the zeros.
-template <class T> void ccs_to_perm(const T* from, T* to, int n)
-{
-    const T last = from[n / 2 * 2];
-    to[0] = from[0];
-    if (n % 2) memmove(to + 1, from + 2, (n - 1) * sizeof(T));
-    else {
-        memmove(to + 2, from + 2, (n - 2) * sizeof(T));
-        to[1] = last;
-    }
-}
-
 // The backward kernel of a dimension for a line in CCS order.
 template <class T> int backward_from_ccs(void* in, void* out, DftNode* d, void* work)
 {
     const DimensionKernel kernel = d->kernels[real_kind<T>][1];
     if (!reads_perm(d)) return kernel(in, out, d, work);
-    ccs_to_perm((const T*)in, (T*)out, d->length);
+    restore<Order::ccs>((const T*)in, (T*)out, d->length);
     return kernel(out, out, d, work);
 }
 

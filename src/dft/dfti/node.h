@@ -216,5 +216,6 @@ int zqr_dft_r7v_dfti_create_srmd(zqr::DftNode**, int rank, const int* lengths);
 int zqr_dft_r7v_dfti_create_drmd(zqr::DftNode**, int rank, const int* lengths);
 
 int zqr_dft_r7v_free_allocated_buffers(zqr::DftNode*);
+int zqr_dft_r7v_determine_nioargs(const zqr::DftNode*);  // data pointers of a compute call
 int zqr_dft_r7v_transfer_rvo_zqr_error(int status);  // of the signal-processing layer, into a DFTI status
 }

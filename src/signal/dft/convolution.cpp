@@ -71,9 +71,7 @@ int build_convolution(DftCtx<T>& plan, int n, const Cx<T>* base, int order, Plan
     if (chirp) {
         std::fill(filter, filter + length, Cx<T>(0));
         for (int k = 0; k < n; k++) filter[k] = filter[k ? length - k : 0] = conj(chirp[k]);
-        status = transform<T, forward>(inner, filter, filter, length, work);
-        const T scale = 1 / T(length);
-        for (int k = 0; k < length; k++) filter[k] = {filter[k].re * scale, filter[k].im * scale};
+        status = transform<T, forward>(inner, filter, filter, length, work, 1 / T(length));
     }
     scratch.give_back(work);
     return status;

@@ -17,6 +17,7 @@ namespace zqr {
     char* zqr_dft_r7v_ownsInitTabDftInvRec_##r(int n, const Cx<T>* roots, T* table);                                 \
     void zqr_dft_r7v_ownsrDftFwdRecombine_##r(Cx<T>* x, int m, const T* table);                                      \
     void zqr_dft_r7v_ownsrDftInvRecombine_##r(const Cx<T>* x, Cx<T>* y, int m, const T* table);                      \
+    void zqr_dft_r7v_ownscDftReord_##c(Cx<T>* x, int n);                                                             \
     }                                                                                                                \
     template <> struct Exported<T> {                                                                                 \
         static constexpr auto direct = zqr_dft_r7v_ownscDft_Dir_##c;                                                 \
@@ -28,6 +29,7 @@ namespace zqr {
         static constexpr auto fill_inverse_recombination = zqr_dft_r7v_ownsInitTabDftInvRec_##r;                     \
         static constexpr auto recombine = zqr_dft_r7v_ownsrDftFwdRecombine_##r;                                      \
         static constexpr auto recombine_inverse = zqr_dft_r7v_ownsrDftInvRecombine_##r;                              \
+        static constexpr auto unblock = zqr_dft_r7v_ownscDftReord_##c;                                               \
     };
 template <class T> struct Exported;
 ZQR_FOR_PRECISION(double, 64fc, 64f)

@@ -2,6 +2,7 @@
 // input in digit-reversed order, then for each level a pass that joins spectra. Between passes the numbers lie in
 // the blocks of real and imaginary parts that the passes work on.
 #include "ctx.h"
+#include "exported.h"
 #include "kernels.h"
 
 #include <algorithm>
@@ -118,17 +119,6 @@ private:
     }
 };
 
-// Turns n blocked numbers into ordinary ones.
-template <class T> void interleave(Cx<T>* x, int n)
-{
-    constexpr int lanes = 16 / sizeof(T);
-    for (int k = 0; k < n; k += lanes) {
-        T block[2 * lanes];
-        memcpy(block, x + k, sizeof block);
-        for (int i = 0; i < lanes; i++) x[k + i] = {block[i], block[lanes + i]};
-    }
-}
-
 } // namespace
 
 template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work)
@@ -144,7 +134,7 @@ template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>
 
     if (const auto pass = dft_kernel<TwiddlePass<T>>(sign, fact)) return pass(data, dst, length, !blocked, twiddles);
     dft_kernel<AnyTwiddlePass<T>>(sign)(data, dst, fact, length, direct, twiddles, (T*)scratch);
-    if (blocked) interleave(dst, n);
+    if (blocked) Exported<T>::unblock(dst, n);
 }
 
 template <class T, int sign>
@@ -171,5 +161,3 @@ DRIVERS(64, double, Fwd, forward)
 DRIVERS(64, double, Inv, inverse)
 DRIVERS(32, float, Fwd, forward)
 DRIVERS(32, float, Inv, inverse)
-
-ZQR_EXPORT void zqr_dft_r7v_ownscDftReord_64fc(Cx<double>* x, int n) { interleave(x, n); }

@@ -1,7 +1,6 @@
 // The trigonometric sums behind a transform of any short length N, with real factors only:
 //     analyse<N>(x, c, s)       c[k] = sum of x[n] cos(2 pi n k / N), 0 <= k <= N / 2; s[k] of the sines, 0 < k < N / 2
 //     synthesise<N>(c, s, x)    x[n] = sum over these k of c[k] cos(2 pi n k / N) + s[k] sin(2 pi n k / N)
-//     dft_by_sums<N, sign>(x)   the transform, in place
 // On complex lanes they are faster than the butterflies of butterfly.h from length 18 on; last bits differ. On reals,
 // analyse is the real transform and synthesise its inverse. Lanes need +, -, and products with an Element.
 #pragma once
@@ -400,19 +399,6 @@ template <int N, bool halves, bool calls, class V> ZQR_INLINE void synthesise(co
         });
     } else if constexpr (plan(N) == Plan::radix4) synthesise_radix4<N, halves>(c, s, x);
     else synthesise_product<N, halves, calls>(c, s, x);
-}
-
-template <int N, int sign, class X> ZQR_INLINE void dft_by_sums(X* x)
-{
-    X c[N / 2 + 1], s[N / 2 + 1];
-    analyse<N>(x, c, s);
-    x[0] = c[0];
-    if constexpr (N % 2 == 0) x[N / 2] = c[N / 2];
-    unroll<(N - 1) / 2>([&](auto i) ZQR_LAMBDA {
-        const X turn = turned<sign>(s[i + 1]);
-        x[i + 1] = c[i + 1] + turn;
-        x[N - 1 - i] = c[i + 1] - turn;
-    });
 }
 
 } // namespace zqr

@@ -64,9 +64,9 @@ void any_pass(const Cx<T>* work, T* re, T* im, int f, int m, const T* direct, co
     twiddle_block<sign>(work, TwoArrays{re, im}, f, m, direct, twiddles, scratch);
 }
 
-void unblock(Cx<float>* x, int n)
+template <class T> void unblock(Cx<T>* x, int n)
 {
-    for (int i = 0; i < n; i += block<float>) Interleaved{x}.store_block(i, Blocked{x}.load_block(i));
+    for (int i = 0; i < n; i += block<T>) Interleaved{x}.store_block(i, Blocked{x}.load_block(i));
 }
 
 } // namespace
@@ -76,6 +76,7 @@ ZQR_ANY_PASSES(ZQR_ANY_EXPORT, Fwd, forward, double, 64fc, 64f)
 ZQR_ANY_PASSES(ZQR_ANY_EXPORT, Inv, inverse, double, 64fc, 64f)
 ZQR_ANY_PASSES(ZQR_ANY_EXPORT, Fwd, forward, float, 32fc, 32f)
 ZQR_ANY_PASSES(ZQR_ANY_EXPORT, Inv, inverse, float, 32fc, 32f)
-ZQR_EXPORT_AS(zqr_dft_r7v_ownscDftReord_32fc, unblock)
+ZQR_EXPORT_AS(zqr_dft_r7v_ownscDftReord_32fc, unblock<float>)
+ZQR_EXPORT_AS(zqr_dft_r7v_ownscDftReord_64fc, unblock<double>)
 
 } // namespace zqr

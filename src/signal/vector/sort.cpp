@@ -1,4 +1,5 @@
 // Radix sort: one pass counts all digits of the keys, then a stable pass per digit moves them.
+#include "signal/gen/lanes.h"
 #include "signal/vector/forms.h"
 #include <algorithm>
 #include <utility>
@@ -56,14 +57,6 @@ template <class K> struct Digits {
     }
 };
 
-// Calls pass(digit) for every digit, which is then a constant.
-template <int count, class Pass> ZQR_INLINE void each_digit(Pass pass)
-{
-    [&]<int... digit>(std::integer_sequence<int, digit...>) {
-        (pass(std::integral_constant<int, digit>{}), ...);
-    }(std::make_integer_sequence<int, count>{});
-}
-
 template <class T, bool descending> int sort(Key<T>* x, Key<T>* buffer, int len)
 {
     const int bad = fault(len, x, buffer);
@@ -86,7 +79,7 @@ template <class T, bool descending> int sort(Key<T>* x, Key<T>* buffer, int len)
             digits.add(key);
         }
         digits.start();
-        each_digit<digits.count>([&](auto digit) {
+        unroll<digits.count>([&](auto digit) {
             for (int i = 0; i < len; i++) {
                 const K key = from[i];
                 const bool last = digit + 1 == digits.count;
@@ -114,7 +107,7 @@ template <class T, bool descending> int sort_index(const char* x, uint32_t strid
     for (int i = 0; i < len; i++) digits.add(key(i));
     digits.start();
     int *to = digits.count % 2 ? index : buffer, *from = digits.count % 2 ? buffer : index;
-    each_digit<digits.count>([&](auto digit) {
+    unroll<digits.count>([&](auto digit) {
         for (int k = 0; k < len; k++) {
             const int i = digit ? from[k] : k;
             to[digits.place[digit][digits.of(key(i), digit)]++] = i;
