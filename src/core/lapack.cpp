@@ -6,9 +6,6 @@
 namespace zqr {
 namespace {
 
-// A format whose exponents hold the cube of any R: plain formulas need no scaling in it.
-template <class R> using Wider = std::conditional_t<sizeof(R) == 4, double, long double>;
-
 // The relative precision of one rounding for 'E', twice that for 'P', the smallest number with a finite reciprocal for
 // 'S'. Words count by their first letter.
 template <class T> T machine_parameter(const char* which)

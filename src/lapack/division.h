@@ -9,11 +9,9 @@
 
 namespace zqr::lapack {
 
-// Holds the square of every number, so that |q|^2 needs no scaling.
-template <class R> using Wide = std::conditional_t<sizeof(R) == 4, double, long double>;
-template <class R> ZQR_INLINE Wide<R> squared_modulus(Cx<R> q)
+template <class R> ZQR_INLINE Wider<R> squared_modulus(Cx<R> q)
 {
-    const Wide<R> re = q.re, im = q.im;
+    const Wider<R> re = q.re, im = q.im;
     return re * re + im * im;
 }
 
@@ -22,14 +20,14 @@ template <std::floating_point R> ZQR_INLINE R quotient(R x, R q) { return x / q;
 template <class R> ZQR_INLINE Cx<R> quotient(Cx<R> x, R q) { return {x.re / q, x.im / q}; }
 template <class R> ZQR_INLINE Cx<R> quotient(Cx<R> x, Cx<R> q)
 {
-    const Wide<R> a = x.re, b = x.im, re = q.re, im = q.im, square = squared_modulus(q);
+    const Wider<R> a = x.re, b = x.im, re = q.re, im = q.im, square = squared_modulus(q);
     return {R((a * re + b * im) / square), R((b * re - a * im) / square)};
 }
 
 // x / q, both parts multiplied by 1 / |q|^2
 template <class R> ZQR_INLINE Cx<R> quotient_by_reciprocal(Cx<R> x, Cx<R> q)
 {
-    const Wide<R> a = x.re, b = x.im, re = q.re, im = q.im, s = 1 / squared_modulus(q);
+    const Wider<R> a = x.re, b = x.im, re = q.re, im = q.im, s = 1 / squared_modulus(q);
     return {R((a * re + b * im) * s), R((b * re - a * im) * s)};
 }
 

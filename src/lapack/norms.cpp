@@ -36,7 +36,7 @@ template <class R> struct Largest {
 };
 // Squares tell which is the largest; one root is enough.
 template <class R> struct Largest<Cx<R>> {
-    Wide<R> most = 0;
+    Wider<R> most = 0;
 
     void take(int n, const Cx<R>* x)
     {

@@ -1,19 +1,10 @@
 // Groups of products and solves that share their options and sizes. Each argument is an array with an entry per
 // group, matrices one with an entry per product.
 #include "common/zqr.h"
+#include "zqr/blas.h"
 
 namespace zqr {
 namespace {
-
-#define PRODUCT(l, T) \
-    extern "C" void zqr_blas_##l(const char*, const char*, const int*, const int*, const int*, const T*, const T*, \
-                                 const int*, const T*, const int*, const T*, T*, const int*);
-#define SOLVE(l, T) \
-    extern "C" void zqr_blas_##l##trsm(const char*, const char*, const char*, const char*, const int*, const int*, \
-                                       const T*, const T*, const int*, T*, const int*);
-PRODUCT(sgemm, float) PRODUCT(dgemm, double) PRODUCT(cgemm, Cx<float>) PRODUCT(zgemm, Cx<double>)
-PRODUCT(cgemm3m, Cx<float>) PRODUCT(zgemm3m, Cx<double>)
-ZQR_SDCZ(SOLVE)
 
 template <class T, auto product>
 void gemm_batch(const char* transa, const char* transb, const int* m, const int* n, const int* k, const T* alpha,

@@ -31,15 +31,7 @@ template <class T, bool conjugated> struct Scaled {
 };
 
 template <class T, bool conjugated> struct Unscaled {
-    ZQR_INLINE Pack<T> operator()(Pack<T> x) const
-    {
-        if constexpr (!conjugated) return x;
-        else {
-            typedef int Bits __attribute__((vector_size(16)));
-            using Vector = typename Pack<T>::Vector;
-            return {(Vector)((Bits)x.v ^ (Bits)all(T(0, -0.0)).v)};
-        }
-    }
+    ZQR_INLINE Pack<T> operator()(Pack<T> x) const { return zqr::conjugate(x, conjugated); }
 };
 
 // Matrices of m lines are as many columns to one who counts by columns.

@@ -3,6 +3,7 @@
 
 #include "common/simd.h"
 #include <algorithm>
+#include <xmmintrin.h>
 
 namespace zqr::trans {
 
@@ -28,11 +29,9 @@ template <class T, int size> struct Tile {
             using V = typename Pack<T>::Vector;
             return {{{(V)__builtin_shufflevector(a, b, 0, 2)}, {(V)__builtin_shufflevector(a, b, 1, 3)}}};
         } else {
-            const auto a = t.row[0].v, b = t.row[1].v, c = t.row[2].v, d = t.row[3].v;
-            const auto ab = __builtin_shufflevector(a, b, 0, 4, 1, 5), cd = __builtin_shufflevector(c, d, 0, 4, 1, 5),
-                       AB = __builtin_shufflevector(a, b, 2, 6, 3, 7), CD = __builtin_shufflevector(c, d, 2, 6, 3, 7);
-            return {{{__builtin_shufflevector(ab, cd, 0, 1, 4, 5)}, {__builtin_shufflevector(ab, cd, 2, 3, 6, 7)},
-                     {__builtin_shufflevector(AB, CD, 0, 1, 4, 5)}, {__builtin_shufflevector(AB, CD, 2, 3, 6, 7)}}};
+            Tile r = t;
+            _MM_TRANSPOSE4_PS(r.row[0].v, r.row[1].v, r.row[2].v, r.row[3].v);
+            return r;
         }
     }
 };

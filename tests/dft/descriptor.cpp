@@ -131,6 +131,7 @@ TEST_F(Descriptor, CommittedUntilChanged)
     EXPECT_EQ(get(h, DFTI_COMMIT_STATUS), DFTI_UNCOMMITTED);
     commit();
     EXPECT_EQ(DftiSetValue(h, DFTI_PRECISION, DFTI_DOUBLE), DFTI_INCONSISTENT_CONFIGURATION);
+    EXPECT_EQ(get(h, DFTI_COMMIT_STATUS), DFTI_UNCOMMITTED);
     EXPECT_EQ(DftiComputeForward(h, x.data()), DFTI_INVALID_CONFIGURATION);
 
     ASSERT_EQ(DftiSetValue(h, DFTI_PLACEMENT, DFTI_NOT_INPLACE), 0);
@@ -264,7 +265,7 @@ TEST(DescriptorMemory, RunsOut)
             x[0] = 1;
             allowed_blocks = allowed;
             DFTI_DESCRIPTOR_HANDLE h;
-            int status = line ? DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 1, 1650)
+            int status = line ? DftiCreateDescriptor_d_1d(&h, DFTI_COMPLEX, 1650)
                               : DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 2, plane);
             if (!status) {
                 DftiSetValue(h, DFTI_COMPLEX_STORAGE, storage);
@@ -348,6 +349,32 @@ TEST(Iotensor, Operations)
         EXPECT_EQ(text_of(pair), copies[flag]);
     }
     for (auto* t : {&ones, &mixed, &pair}) zqr_dft_r7v_Iotensor_destroy(t);
+}
+
+TEST_F(Descriptor, CopyKeepsSettings)
+{
+    const int n = 4;
+    DFTI_DESCRIPTOR_HANDLE line, copy;
+    testing::internal::CaptureStdout();
+    ASSERT_EQ(DftiCreateDescriptor(&line, DFTI_DOUBLE, DFTI_COMPLEX, 1, n), 0);
+    EXPECT_EQ(DftiSetValue(line, DFTI_BACKWARD_SCALE, 0.5), 0);
+    EXPECT_EQ(DftiSetValue(line, DFTI_COMPLEX_STORAGE, DFTI_REAL_REAL), 0);
+    ASSERT_EQ(DftiCommitDescriptor(line), 0);
+    ASSERT_EQ(DftiCopyDescriptor(line, &copy), 0);
+    double re[n] = {1}, im[n] = {};
+    EXPECT_EQ(DftiComputeBackward(copy, re, im), 0);
+    for (double t : re) EXPECT_EQ(t, 0.5);
+    DftiFreeDescriptor(&line);
+    DftiFreeDescriptor(&copy);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "");  // verbose mode is off
+}
+
+TEST_F(Descriptor, RealDataHaveOneOrdering)
+{
+    DFTI_DESCRIPTOR_HANDLE real;
+    ASSERT_EQ(DftiCreateDescriptor(&real, DFTI_DOUBLE, DFTI_REAL, 1, 4), 0);
+    EXPECT_EQ(DftiSetValue(real, DFTI_ORDERING, DFTI_BACKWARD_SCRAMBLED), DFTI_UNIMPLEMENTED);
+    DftiFreeDescriptor(&real);
 }
 
 } // namespace

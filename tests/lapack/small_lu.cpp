@@ -237,7 +237,7 @@ TYPED_TEST(SmallLu, SolveReportsTheFirstWrongArgument)
     const struct { char trans; int n, nrhs, lda, ldb, info; } cases[] = {
         {'X', -1, 1, 1, 1, -1}, {char(0xCE), 1, 1, 1, 1, -1}, {' ', 1, 1, 1, 1, -1}, {'n', -1, -1, 0, 0, -2},
         {'T', 1, -1, 0, 0, -3}, {'C', 0, 0, 0, 0, -5},        {'N', 3, 1, 2, 3, -5}, {'N', 3, 1, 3, 2, -8},
-        {'N', 0, 2, 1, 1, 0},   {'N', 3, 0, 3, 3, 0},
+        {'N', 0, 1, 1, 0, -8},  {'N', 0, 2, 1, 1, 0},   {'N', 3, 0, 3, 3, 0},
     };
     for (const auto& c : cases) {
         int info = no_info;

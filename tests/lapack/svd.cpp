@@ -211,3 +211,13 @@ TYPED_TEST(SvdMerge, ReportsWrongArguments)
         EXPECT_EQ(reported, (sizeof(R) == 4 ? "SLASD3" : "DLASD3") + std::to_string(c.position));
     }
 }
+
+TYPED_TEST(SvdMerge, ReportsARootThatIsNotFound)
+{
+    using R = TypeParam;
+    const int one = 1, sqre = 0, k = 3, order[] = {1, 2, 3}, types[] = {1, 1, 0, 0};
+    R d[3], q[9], poles[] = {0, 1, 2}, u[9], u2[9] = {}, vt[9], vt2[9] = {}, z[] = {1, NAN, 1};
+    int info = no_info;
+    Svd<R>::lasd3(&one, &one, &sqre, &k, d, q, &k, poles, u, &k, u2, &k, vt, &k, vt2, &k, order, types, z, &info);
+    EXPECT_EQ(info, 1);
+}

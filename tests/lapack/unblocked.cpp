@@ -95,7 +95,7 @@ TYPED_TEST(UnblockedFactors, Cholesky)
                 const auto row = [&](Small<T>& m, int i, int j) { return wide(upper ? conj(m(j, i)) : m(i, j)); };
                 for (int j = 0; j < n; j++)
                     for (int i = j; i < n; i++) {
-                        if (i != j) EXPECT_TRUE(lapack::real(f(upper ? i : j, upper ? j : i)) != 0);  // still NaN
+                        if (i != j) EXPECT_TRUE(std::isnan(lapack::real(f(upper ? i : j, upper ? j : i))));
                         if (failing && j >= failing - 1) {
                             if (i > j) EXPECT_TRUE(row(f, i, j) == row(a, i, j));
                             continue;
@@ -169,6 +169,12 @@ template <class R, class Routine> void check_symmetric(bool upper, Routine routi
     routine("?", &n, a, &n, ipiv, &info);
     EXPECT_EQ(info, upper ? 3 : 2);
     EXPECT_EQ(std::vector(ipiv, ipiv + 3), (std::vector{1, 2, 3}));
+
+    // The other row's diagonal element is large enough to be a pivot by itself.
+    const int two = 2, pivot = upper ? 1 : 2;
+    R b[4] = {R(upper ? 100 : 1), 10, 10, R(upper ? 1 : 100)};
+    routine("?", &two, b, &two, ipiv, &info);
+    EXPECT_EQ(std::vector(ipiv, ipiv + 2), (std::vector{pivot, pivot}));
 }
 
 TEST(UnblockedReal, SymmetricIndefinite)

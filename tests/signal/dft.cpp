@@ -350,3 +350,20 @@ TYPED_TEST(Dft, RealPasses)
             for (T* table : {base, inner_table, outer_table}) zqr_serv_deallocate(table);
         }
 }
+
+TEST(RealTransform, ChecksItsPlanAndMemory)
+{
+    zqr_dft_spec *split, *real;
+    double x[60] = {};
+    ASSERT_EQ(zqr_dft_r7v_rvosDFTInitAlloc_C_64f(&split, 60, 8, 0), 0);
+    ASSERT_EQ(zqr_dft_r7v_rvosDFTInitAlloc_R_64f(&real, 60, 8, 0), 0);
+    EXPECT_EQ(zqr_dft_r7v_rvosDFTFwd_RToPerm_64f(x, x, nullptr, nullptr), -8);
+    EXPECT_EQ(zqr_dft_r7v_rvosDFTFwd_RToPerm_64f(x, x, split, nullptr), -17);
+    blocks_left = 0;
+    EXPECT_EQ(zqr_dft_r7v_rvosDFTFwd_RToPerm_64f(x, x, real, nullptr), -9);
+    EXPECT_EQ(zqr_dft_r7v_rvosDFTInv_PermToR_64f(x, x, real, nullptr), -9);
+    EXPECT_EQ(zqr_dft_r7v_rvosDFTFwd_CToC_64f(x, x, x, x, split, nullptr), -9);
+    blocks_left = INT_MAX;
+    EXPECT_EQ(zqr_dft_r7v_rvosDFTFree_C_64f(split), 0);
+    EXPECT_EQ(zqr_dft_r7v_rvosDFTFree_R_64f(real), 0);
+}

@@ -48,8 +48,7 @@ template <class T> struct Conjugation {
     explicit Conjugation(Op op) { if constexpr (is_complex<T>) if (op == Op::conjugated) signs = all(T(0, -0.0)); }
     ZQR_INLINE Pack<T> operator()(Pack<T> a) const
     {
-        using Bits = decltype(a.v < a.v);
-        if constexpr (is_complex<T>) a.v = (decltype(a.v))((Bits)a.v ^ (Bits)signs.v);
+        if constexpr (is_complex<T>) a.v = flip(a.v, signs.v);
         return a;
     }
 };

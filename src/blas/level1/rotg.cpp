@@ -7,15 +7,12 @@
 namespace zqr {
 namespace {
 
-template <class T> struct Wider { using type = double; };
-template <> struct Wider<double> { using type = long double; };
-
 // Works in W, which is T unless a sum overflows there.
 template <class T, class W = T> void rotg(T* pa, T* pb, T* pc, T* ps)
 {
     const W a = *pa, b = *pb, size_a = std::abs(a), size_b = std::abs(b), scale = size_a + size_b;
     if constexpr (std::is_same_v<T, W>) {
-        if (scale > std::numeric_limits<T>::max()) return rotg<T, typename Wider<T>::type>(pa, pb, pc, ps);
+        if (scale > std::numeric_limits<T>::max()) return rotg<T, Wider<T>>(pa, pb, pc, ps);
     }
     if (scale == 0) {
         *pc = 1;
@@ -43,7 +40,7 @@ template <class T, class W = T> void complex_rotg(Cx<T>* pa, const Cx<T>* pb, T*
     const W square_a = a.re * a.re + a.im * a.im, square_b = b.re * b.re + b.im * b.im;
     if constexpr (std::is_same_v<T, W>) {
         if (!std::isnormal(square_a) || !std::isfinite(square_b))
-            return complex_rotg<T, typename Wider<T>::type>(pa, pb, pc, ps);
+            return complex_rotg<T, Wider<T>>(pa, pb, pc, ps);
     }
     const W size_a = std::sqrt(square_a), scale = std::sqrt(square_b) + size_a;
     W sum = 0;

@@ -75,7 +75,7 @@ template <class T> void tbsv_by_vectors(const Options& how, int n, int k, Full<c
         [&](T* xj, const T* diagonal, int length, const T* beside, T* run) {
             Pack<T> t = load1(xj);
             if (!how.plain) t -= dot_product(length, how.conjugate, beside, run, inc);
-            if (!how.unit) t = divide(t, conjugated(load1(diagonal), how.conjugate));
+            if (!how.unit) t = divide(t, conjugate(load1(diagonal), how.conjugate));
             store1(xj, t);
             if (how.plain) add_multiple(length, {-t.v}, beside, run, inc);
         });

@@ -157,13 +157,6 @@ ZQR_INLINE void add_and_dot(int rows, int peel, const Columns<T, n>& a, const Pa
     }, s, y);
 }
 
-// Calls step(r) with r = 0, 1, .. as constants.
-template <int n, class Step> ZQR_INLINE void unrolled(Step step)
-{
-    [&]<int... r>(std::integer_sequence<int, r...>) { (step(std::integral_constant<int, r>{}), ...); }
-    (std::make_integer_sequence<int, n>{});
-}
-
 // Calls step(width, j) for the columns j of blocks that cover from <= j < to, as many of each width as fit.
 template <int... widths, class Step> ZQR_INLINE void in_blocks(int from, int to, Step step)
 {

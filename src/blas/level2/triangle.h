@@ -39,7 +39,7 @@ ZQR_INLINE void add_block(int j, int from, int to, Pack<T> alpha, const Column& 
 
     const auto mirrored = [&](int r, int k) { return conj(load1(block.at[k] + r)) * load1(x + (j + r) * incx); };
     const auto add_block_rows = [&] {
-        unrolled<width>([&](auto r) {
+        unroll<width>([&](auto r) {
             store1(yj + r * incy, add_up<how.block[r].of(width)>([&](char c) __attribute__((always_inline)) {
                 const int k = c - '0';
                 if (c == 'y') return load1(yj + r * incy);
@@ -68,7 +68,7 @@ ZQR_INLINE void add_block(int j, int from, int to, Pack<T> alpha, const Column& 
 
     if constexpr (upper) {
         if constexpr (sums_later) {
-            unrolled<width>([&](auto k) {
+            unroll<width>([&](auto k) {
                 s[k] = add_up<how.sums[k]>([&](char c) __attribute__((always_inline)) {
                     return c == 's' ? s[k] : mirrored(c - '0', k);
                 });

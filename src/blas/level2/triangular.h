@@ -117,7 +117,7 @@ inline constexpr Triangle upwards = {{"0", "10", "210", "3210"}, {"0", "10", "21
 template <Triangle triangle, int width, class T, class Term>
 ZQR_INLINE void add_triangle(bool unit, Pack<T> (&sum)[width], Term term)
 {
-    unrolled<width>([&](auto r) {
+    unroll<width>([&](auto r) {
         const auto own = [&](char c) __attribute__((always_inline)) { return term(r, c); };
         sum[r] = unit ? add_up<triangle.unit[r].of(width)>(own) : add_up<triangle.given[r].of(width)>(own);
     });
@@ -204,21 +204,12 @@ ZQR_INLINE void solve_block(int j, int from, int to, bool unit, const Column& co
     add<rows>(to - from, peel(outside.p), columns<width, !upper>(column, j, from), t, outside);
 }
 
-template <class T> ZQR_INLINE Pack<T> conjugated(Pack<T> a, bool on)
-{
-    using Bits = decltype(a.v < a.v);
-    if constexpr (is_complex<T>) {
-        if (on) a.v = (decltype(a.v))((Bits)a.v ^ (Bits)all(T(0, -0.0)).v);
-    }
-    return a;
-}
-
 // Solves for a block of op(A), where s has the right-hand side less the terms of all rows outside it.
 template <bool upper, int width, class T, class Column>
 ZQR_INLINE void finish_block(int j, const Options& how, Pack<T> (&s)[width], const Column& column, T* x, int inc)
 {
     const Columns<T, width> block(column, j, j);
-    substitute<upper>(how.unit, s, [&](int r, int c) { return conjugated(load1(block.at[r] + c), how.conjugate); });
+    substitute<upper>(how.unit, s, [&](int r, int c) { return conjugate(load1(block.at[r] + c), how.conjugate); });
     store_block(s, x + j * inc, inc);
 }
 

@@ -4,12 +4,11 @@
 #include <cstdint>
 #include <iterator>
 #include <type_traits>
+#include <zqr/blas.h>
 
 namespace zqr {
 
-#define VECTOR_SOLVER(name, T)                                                                                     \
-    extern "C" void name(const char*, const char*, const char*, const int*, const T*, const int*, T*, const int*); \
-    static constexpr auto vector_solver(T) { return name; }
+#define VECTOR_SOLVER(name, T) static constexpr auto vector_solver(T) { return name; }
 VECTOR_SOLVER(zqr_blas_r7v_strsv, float)
 VECTOR_SOLVER(zqr_blas_r7v_xdtrsv, double)
 VECTOR_SOLVER(zqr_blas_r7v_ctrsv, Cx<float>)

@@ -47,12 +47,6 @@ template <class T> bool stays_cached(const Lines<T>& line)
     return unsigned(line.n) <= ways * (way / spacing);
 }
 
-// Asks for memory that will soon be read.
-ZQR_INLINE void fetch(const void* from, unsigned bytes)
-{
-    for (unsigned at = 0; at < bytes; at += 64) __builtin_prefetch((const char*)from + at);
-}
-
 // Between rows of a buffer, in bytes: an odd number of cache lines. Rows a power of two apart would share their places
 // in the cache.
 inline uint64_t line_pitch(uint64_t bytes) { return (bytes + 127) / 128 * 128 + 64; }

@@ -110,8 +110,9 @@ int static_dt_commit(DftNode* node)
 
     int status = DFTI_NO_ERROR;
     for (auto backend = node->backend_list; backend && *backend; backend++) {
-        status = (*backend)->commit(*backend, node);
-        if (!status) return DFTI_NO_ERROR;
+        const int answer = (*backend)->commit(*backend, node);
+        if (!answer) return DFTI_NO_ERROR;
+        if (!status || answer != backend_declines) status = answer;  // a failure says more than a later refusal
     }
     return status == backend_declines ? DFTI_INCONSISTENT_CONFIGURATION : status;
 }

@@ -43,14 +43,10 @@ ZQR_INLINE void last_pass(Source x, int x_quarter, Sink y, int y_quarter, int co
         last_radix4<upper>(x + i, x_quarter, y + i, y_quarter, Twiddles<T>{twiddles + 2 * i});
 }
 
-template <class C> ZQR_INLINE void fetch(Interleaved<C> x, int count)
+template <class C> ZQR_INLINE void fetch_row(Interleaved<C> x, int count) { fetch(x.x, count * sizeof(C)); }
+template <class R> ZQR_INLINE void fetch_row(TwoArrays<R> x, int count)
 {
-    for (int i = 0; i < count; i += 64 / sizeof(C)) __builtin_prefetch(x.x + i);
-}
-template <class R> ZQR_INLINE void fetch(TwoArrays<R> x, int count)
-{
-    for (R* const part : {x.re, x.im})
-        for (int i = 0; i < count; i += 64 / sizeof(R)) __builtin_prefetch(part + i);
+    for (R* const part : {x.re, x.im}) fetch(part, count * sizeof(R));
 }
 
 template <class T, class Source, class Sink>
@@ -64,7 +60,7 @@ void transform_columns(Source x, Sink y, int order, const Cx<T>* twiddles, Cx<T>
         const auto to = y + column;
         for (int row = 0; row < rows; row += 4) {
             // Rows lie a power of two apart, so few of them stay in the cache: fetch each shortly before its use.
-            for (int k = row + 12; k < row + 16; k++) fetch(from + k % rows * length, width);
+            for (int k = row + 12; k < row + 16; k++) fetch_row(from + k % rows * length, width);
             radix4_pass(from + row * length, length, work + row * width, width, width, twiddles);
         }
         twiddles += 3 * width;

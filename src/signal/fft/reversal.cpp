@@ -96,7 +96,7 @@ template <int bytes, int tile_order>
 void reverse_tiles(const void* from, void* to, int order, const int* partner, void* buffer)
 {
     using E = typename Bytes<bytes>::type;
-    constexpr int rows = 1 << tile_order, line = 64 / bytes;
+    constexpr int rows = 1 << tile_order;
     const int tiles = 1 << (order - 2 * tile_order), stride = 1 << (order - tile_order);
     const E* const x = (const E*)from;
     E* const y = (E*)to;
@@ -106,7 +106,7 @@ void reverse_tiles(const void* from, void* to, int order, const int* partner, vo
     // Fetches the next tile meanwhile.
     const auto put = [&](const E* tile, int column, int next) {
         for (int i = 0; i < rows; i++) {
-            for (int j = 0; j < rows; j += line) __builtin_prefetch(x + next + i * stride + j);
+            fetch(x + next + i * stride, rows * bytes);
             for (int j = 0; j < rows; j++)
                 y[column + i * stride + j] = tile[reversed<tile_order>[j] * rows + reversed<tile_order>[i]];
         }

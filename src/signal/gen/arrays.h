@@ -18,12 +18,9 @@ ZQR_INLINE void transpose(const Pack<Cx<double>>* y, Split<Vector<double>>* z)
 }
 ZQR_INLINE void transpose(const Pack<Cx<float>>* y, Split<Vector<float>>* z)
 {
-    const Vector<float> a = __builtin_shufflevector(y[0].v, y[1].v, 0, 4, 1, 5);
-    const Vector<float> b = __builtin_shufflevector(y[2].v, y[3].v, 0, 4, 1, 5);
-    const Vector<float> c = __builtin_shufflevector(y[0].v, y[1].v, 2, 6, 3, 7);
-    const Vector<float> d = __builtin_shufflevector(y[2].v, y[3].v, 2, 6, 3, 7);
-    z[0] = {__builtin_shufflevector(a, b, 0, 1, 4, 5), __builtin_shufflevector(a, b, 2, 3, 6, 7)};
-    z[1] = {__builtin_shufflevector(c, d, 0, 1, 4, 5), __builtin_shufflevector(c, d, 2, 3, 6, 7)};
+    z[0] = {y[0].v, y[1].v};
+    z[1] = {y[2].v, y[3].v};
+    _MM_TRANSPOSE4_PS(z[0].re, z[0].im, z[1].re, z[1].im);
 }
 
 // p + i, as a pointer of which g++ knows nothing else. Otherwise it advances one for each row that a loop touches, and

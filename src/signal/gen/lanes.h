@@ -15,16 +15,6 @@ namespace zqr {
 // The sign in the exponent of a transform.
 constexpr int forward = -1, inverse = 1;
 
-#define ZQR_LAMBDA __attribute__((always_inline))  // after the parameters of a lambda
-
-// f(0) ... f(n - 1), with arguments that are constants.
-template <int n, class F> ZQR_INLINE void unroll(F f)
-{
-    [&]<int... i>(std::integer_sequence<int, i...>) ZQR_LAMBDA {
-        (f(std::integral_constant<int, i>{}), ...);
-    }(std::make_integer_sequence<int, n>{});
-}
-
 template <class T> using Vector = typename Pack<T>::Vector;
 
 template <class V> struct Split { V re, im; };
@@ -41,11 +31,6 @@ template <class T> ZQR_INLINE Vector<T> pairs(T re, T im)
 {
     if constexpr (sizeof(T) == 4) return Vector<T>{re, im, re, im};
     else return Vector<T>{re, im};
-}
-template <class V> ZQR_INLINE V flip(V a, V signs)
-{
-    using Bits = decltype(a < a);
-    return (V)((Bits)a ^ (Bits)signs);
 }
 
 // ---- Registers of complex numbers
@@ -76,8 +61,6 @@ template <int sign, class T> ZQR_INLINE Pack<Cx<T>> rotated(Pack<Cx<T>> a, Pack<
     if constexpr (sign == inverse) return {re + swapped(a) * flip(im, pairs<T>(0, -0.0))};
     else return {add_sub(re, swapped(a) * im)};
 }
-
-template <class T> ZQR_INLINE Pack<Cx<T>> conjugate(Pack<Cx<T>> a) { return {flip(a.v, pairs<T>(0, -0.0))}; }
 
 // ---- Separate real and imaginary parts
 

@@ -30,21 +30,22 @@ TEST(PackedGemm, TooLarge)
     EXPECT_EQ(zqr_blas_r7v_dgemm_alloc("B", &largest, &largest, &largest), nullptr);
 }
 
-// Both operands prepared, in all orientations, give the ordinary product.
+// One operand prepared or both, in all orientations, give the ordinary product.
 template <class T, class Alloc, class Pack, class Compute, class Free>
 void compare(Alloc alloc, Pack pack, Compute compute, Free free)
 {
-    const int m = 21, n = 18, k = 11, ldc = m + 1;
+    const int m = 600, n = 18, k = 11, ldc = m + 1;
     for (const char* t : {"NN", "TN", "NT", "cT"}) {
         const int lda = (*t == 'N' ? m : k) + 1, ldb = (t[1] == 'N' ? k : n) + 2;
-        std::vector<T> a(lda * 30), b(ldb * 30), c(ldc * n, 1);
+        std::vector<T> a(lda * m), b(ldb * 30), c(ldc * n, 1);
         for (int i = 0; i < (int)a.size(); i++) a[i] = i % 11 - 5;
         for (int i = 0; i < (int)b.size(); i++) b[i] = i % 7 - 3;
         const T alpha = -2, one = 1, beta = 3;
         T *pa = alloc("A", &m, &n, &k), *pb = alloc("B", &m, &n, &k);
         pack("A", t, &m, &n, &k, &alpha, &a[0], &lda, pa);
         pack("B", t + 1, &m, &n, &k, &one, &b[0], &ldb, pb);
-        compute("P", "P", &m, &n, &k, pa, nullptr, pb, nullptr, &beta, &c[0], &ldc);
+        const bool plain_b = t[1] == 'T';
+        compute("P", plain_b ? "T" : "P", &m, &n, &k, pa, nullptr, plain_b ? &b[0] : pb, &ldb, &beta, &c[0], &ldc);
         for (int j = 0; j < n; j++)
             for (int i = 0; i < m; i++) {
                 T s = 0;

@@ -220,5 +220,12 @@ TEST(Place, ComplexMagnitude)
     EXPECT_EQ(zqr_blas_r7v_xizamax(&n, z, &one), 2);
 }
 
+TEST(DotOfFloats, InDoublePrecisionWithItsOwnSteps)
+{
+    const int n = 2, one = 1, two = 2;
+    const float x[] = {1, 2}, y[] = {3, 9, 5};
+    EXPECT_EQ(zqr_blas_r7v_xdsdot(&n, x, &one, y, &two), 13);
+}
+
 } // namespace
 } // namespace zqr

@@ -85,5 +85,15 @@ TEST(SparseRotation, InTurn)
     EXPECT_TRUE(x[0] == 8.5 && x[1] == 1 && y[0] == 9 && y[1] == -4);
 }
 
+TEST(SparseRotation, CosineOfOneStillRotates)
+{
+    const int n = 1, index = 1;
+    const double c = 1, s = 2;
+    double x = 1, y = 3;
+    zqr_blas_r7v_droti(&n, &x, &index, &y, &c, &s);
+    EXPECT_EQ(x, 7);
+    EXPECT_EQ(y, 1);
+}
+
 } // namespace
 } // namespace zqr

@@ -90,6 +90,9 @@ TYPED_TEST(OfType, ZeroBetaDoesNotReadY)
             const Vector<T> old = y;
             Blas<T>::axpby(&n, &no, x.data(), &incx, &unit, y.data(), &one);
             EXPECT_EQ(y, old);
+            const T two = 2;
+            Blas<T>::axpby(&n, &no, x.data(), &incx, &two, y.data(), &one);
+            for (int i = 0; i < n; i++) EXPECT_TRUE(T(y[i]) == T(old[i]) * two);
         }
 }
 

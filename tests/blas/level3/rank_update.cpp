@@ -58,7 +58,7 @@ template <class T> struct Update {
 template <class T> void check(const char* name, Call* routine, Kind kind, bool hermitian = false)
 {
     for (const char* letters : {"UNN", "lNT", "uTN", "LtC", "Ucn", "LNC", "uCT", "XCC"})
-        for (int n : {1, 2, 4, 7, 9, 16, 31, 34, 67, 130, 140}) {
+        for (int n : {1, 2, 4, 7, 9, 18, 31, 34, 67, 130, 140}) {
             Update<T> u{kind, hermitian, letters[0], letters[1], letters[2], n, n > 100 ? whole(20) : 1 + whole(60)};
             if (n % 3 == 0) u.beta = n % 2;
             const auto want = u.want();

@@ -125,7 +125,7 @@ TYPED_TEST(CompactLapack, FactorsEitherTriangle)
                             Wide sum = 0;
                             for (int k = 0; k <= j; k++) sum += wide(lower(f, q, i, k)) * conj(wide(lower(f, q, j, k)));
                             ASSERT_TRUE(near(lower(a, q, i, j), sum, 10 * n)) << i << ' ' << j;
-                            if (i > j) EXPECT_FALSE(lower(f, q, j, i) == 0) << "the other triangle is left alone";
+                            if (i > j) EXPECT_TRUE(std::isnan(lapack::real(lower(f, q, j, i)))) << "the other triangle is left alone";
                         }
             });
 }
