@@ -1,7 +1,6 @@
 #pragma once
 
 #include "blas/gemm/pack.h"
-#include <algorithm>
 
 namespace zqr {
 
@@ -25,6 +24,13 @@ template <Op op, class T, class Use> ZQR_INLINE void each_element(int rows, int 
         for (; j < columns; j++)
             for (int i = 0; i < rows; i++) use(i, j, read(i, j));
     }
+}
+
+template <class T, class Use> ZQR_INLINE void each_element(Op op, int rows, int columns, const T* x, int ldx, Use use)
+{
+    if (op == Op::plain) each_element<Op::plain>(rows, columns, x, ldx, use);
+    else if (op == Op::transposed) each_element<Op::transposed>(rows, columns, x, ldx, use);
+    else if constexpr (is_complex<T>) each_element<Op::conjugated>(rows, columns, x, ldx, use);
 }
 
 // Where the block of op(X) at row i and column j starts.

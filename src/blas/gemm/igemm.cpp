@@ -14,10 +14,8 @@ namespace {
 template <class X, class Offset>
 void widen(Op op, int rows, int columns, const X* x, int ldx, int i, int j, Offset offset, double* to)
 {
-    const auto put = [=](int i, int j, X t) { to[i + j * rows] = t + offset; };
-    x = block_at(op, x, ldx, i, j);
-    if (op == Op::plain) each_element<Op::plain>(rows, columns, x, ldx, put);
-    else each_element<Op::transposed>(rows, columns, x, ldx, put);
+    each_element(op, rows, columns, block_at(op, x, ldx, i, j), ldx,
+                 [=](int i, int j, X t) { to[i + j * rows] = t + offset; });
 }
 
 // Halves go away from zero, NaN to the least number.

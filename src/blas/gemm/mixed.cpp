@@ -30,16 +30,13 @@ void getbufs(const int*, const int*, const int*, void** base, R** c_re, R** c_im
     };
     *c_re = take(of_c), *c_im = take(of_c), *b_re = take(of_b), *b_im = take(of_b);
 }
-void freebufs(void* base)
-{
-    if (base) zqr_serv_deallocate(base);
-}
+void freebufs(void* base) { zqr_serv_deallocate(base); }
 
-template <class R, Op op>
-void split(int rows, int columns, const Cx<R>* x, int ldx, R* re, R* im, int ldo, Cx<R> factor)
+template <class R>
+void split(Op op, int rows, int columns, const Cx<R>* x, int ldx, R* re, R* im, int ldo, Cx<R> factor)
 {
     const bool once = factor == 1;
-    each_element<op>(rows, columns, x, ldx, [=](int i, int j, Cx<R> t) {
+    each_element(op, rows, columns, x, ldx, [=](int i, int j, Cx<R> t) {
         if (!once) t = factor * t;
         re[i + j * ldo] = t.re, im[i + j * ldo] = t.im;
     });
@@ -48,16 +45,12 @@ template <class R>
 void copyb(const char* trans, const int* rows, const int* columns, const Cx<R>* b, const int* ldb, R* re, R* im,
            const int* ldo, const Cx<R>* alpha)
 {
-    const Op op_b = op<Cx<R>>(trans);
-    const auto split_b = op_b == Op::plain        ? split<R, Op::plain>
-                         : op_b == Op::transposed ? split<R, Op::transposed>
-                                                  : split<R, Op::conjugated>;
-    split_b(*rows, *columns, b, *ldb, re, im, *ldo, *alpha);
+    split(op<Cx<R>>(trans), *rows, *columns, b, *ldb, re, im, *ldo, *alpha);
 }
 template <class R>
 void copyc_fwd(const int* rows, const int* columns, const Cx<R>* c, const int* ldc, R* re, R* im, const int* ldo)
 {
-    split<R, Op::plain>(*rows, *columns, c, *ldc, re, im, *ldo, 1);
+    split(Op::plain, *rows, *columns, c, *ldc, re, im, *ldo, Cx<R>(1));
 }
 template <class R>
 void copyc_bwd(const int* rows, const int* columns, Cx<R>* c, const int* ldc, const R* re, const R* im, const int* ldo)

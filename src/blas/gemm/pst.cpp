@@ -146,13 +146,10 @@ template <class TA, class T> struct Product {
                 Block x = {std::min(height, m - i), std::min(depth, k - l), block_at(opa, a, lda, i, l), lda, l, c + i};
                 const bool scaled = alpha_to_a && !(alpha == 1);
                 if (opa != Op::plain || scaled) {
-                    const auto put = [&](int r, int q, TA t) {
-                        if (opa == Op::conjugated) t = conj(t);
+                    each_element(opa, x.rows, x.steps, x.a, lda, [&](int r, int q, TA t) {
                         if constexpr (std::is_same_v<T, TA>) t = scaled ? alpha * t : t;
                         copy[r + q * x.rows] = t;
-                    };
-                    if (opa == Op::plain) each_element<Op::plain>(x.rows, x.steps, x.a, lda, put);
-                    else each_element<Op::transposed>(x.rows, x.steps, x.a, lda, put);
+                    });
                     x.a = copy, x.lda = x.rows;
                 }
                 int j = 0;
