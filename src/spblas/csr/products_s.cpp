@@ -1,0 +1,7 @@
+#include "spblas/csr/products.h"
+
+namespace zqr::spblas {
+
+ZQR_SPBLAS_CSR_PRODUCTS(ZQR_SPBLAS_EXPORT, s)
+
+} // namespace zqr::spblas
