@@ -1,0 +1,85 @@
+// Layers in which every output is a weighted sum of the whole image.
+#include "dnn/weights.h"
+
+namespace zqr::dnn {
+namespace {
+
+template <class T> struct InnerProduct : WeightLayer {
+    unsigned images, inputs, outputs;
+    unsigned dimension, sizes[32];  // of the source
+
+    int run(void** resources);
+};
+
+// Images, filters of one output and results are columns of matrices.
+template <class T> int InnerProduct<T>::run(void** resources)
+{
+    const auto at = [=](unsigned slot) { return (T*)resources[slot]; };
+    const T* const filter = at(DNN_FILTER);
+    const int n = images, in = inputs, out = outputs;
+    switch (kind - inner_product) {
+    case backward_data:
+        product("N", "N", in, n, out, filter, in, at(DNN_DIFF_DST), out, T(0), at(DNN_DIFF_SRC), in);
+        break;
+    case backward_filter:
+        product("N", "T", in, out, n, at(DNN_SRC), in, at(DNN_DIFF_DST), out, T(0), at(DNN_DIFF_FILTER), in);
+        break;
+    case backward_bias:
+        bias_gradient(images, outputs, 1, at(DNN_DIFF_DST), at(DNN_DIFF_BIAS));
+        break;
+    default:
+        product("T", "N", out, n, in, filter, in, at(DNN_SRC), in, T(0), at(DNN_DST), out);
+        if (kind == inner_product + forward_bias) share<T>(images, [=](unsigned begin, unsigned end, unsigned) {
+            for (unsigned i = begin; i < end; i++) {
+                T* const y = at(DNN_DST) + i * out;
+                for (int k = 0; k < out; k++) y[k] += at(DNN_BIAS)[k];
+            }
+        });
+    }
+    return DNN_SUCCESS;
+}
+
+// The layouts of a record that knows its sizes.
+template <class T> int describe(InnerProduct<T>* p)
+{
+    if (p->kind != inner_product + backward_bias) {
+        p->source = simple_layout<T>(p->dimension, p->sizes);
+        p->filter = simple_layout<T>({p->inputs, p->outputs});
+    }
+    p->destination = simple_layout<T>({p->outputs, p->images});
+    p->bias = simple_layout<T>({p->outputs});
+    return DNN_SUCCESS;
+}
+
+// `sizes` are those of the source; for the gradient of the bias they are {channels, images} of the destination.
+template <class T, Direction direction>
+int create(DnnPrimitive** out, void*, unsigned dimension, const unsigned* sizes, unsigned outputs)
+{
+    constexpr bool bias_only = direction == backward_bias;
+    if (dimension < 2 || dimension > (bias_only ? 2 : 32)) return DNN_UNSUPPORTED_DIMENSION;
+    if (!out || !sizes || (!bias_only && !outputs)) return DNN_BAD_ARGUMENT;
+    auto p = make<InnerProduct<T>>(inner_product + direction, direction_slots[direction]);
+    if (!p) return DNN_ALLOCATION_FAILED;
+    p->dimension = dimension, p->images = sizes[dimension - 1], p->outputs = bias_only ? sizes[0] : outputs;
+    std::copy_n(sizes, dimension, p->sizes);
+    p->inputs = 1;
+    for (unsigned k = 0; k < dimension - 1; k++) p->inputs *= sizes[k];
+    describe(p);
+    if (!p->template usable_layouts<T>()) {
+        zqr_serv_free(p);
+        return DNN_BAD_ARGUMENT;
+    }
+    *out = p;
+    return DNN_SUCCESS;
+}
+
+} // namespace
+
+ZQR_DNN_EXPORT(InnerProductBkdGemm, describe)
+ZQR_DNN_EXPORT(InnerProductCreateForward, create, forward)
+ZQR_DNN_EXPORT(InnerProductCreateForwardBias, create, forward_bias)
+ZQR_DNN_EXPORT(InnerProductCreateBackwardData, create, backward_data)
+ZQR_DNN_EXPORT(InnerProductCreateBackwardFilter, create, backward_filter)
+ZQR_DNN_EXPORT(InnerProductCreateBackwardBias, create, backward_bias)
+
+} // namespace zqr::dnn

@@ -1,0 +1,265 @@
+// Windows reduced to their largest, smallest or mean element, in any number of dimensions.
+#include "dnn/layout.h"
+
+namespace zqr::dnn {
+namespace {
+
+template <class T> struct Pooling : DnnPrimitive {
+    DnnLayout source, destination;  // of the forward direction, or of their gradients
+    bool forward;
+    unsigned algorithm, channels;
+    unsigned dimensions;            // of a window
+    struct Extent {
+        int in, out, window, step, first;  // the first window starts at `first`, negative inside padding
+        unsigned stride;                   // of the source
+
+        int begin(int i) const { return std::max(i * step + first, 0); }
+        int end(int i) const { return std::min(i * step + first + window, in); }
+    } extent[30];
+    Walk plane;                     // the elements of one channel of one image
+
+    int run(void** resources);
+    DnnLayout layout(unsigned slot) const;
+
+    // Calls f(first output, outputs, place, cells) for runs of outputs in a row whose windows have equal shapes: the
+    // first element of the first window lies at `place` of the plane, the others along the axes `cells`.
+    template <class F> void each_run(const F& f) const;
+    // What the elements of a window are divided by, one number after the other.
+    unsigned divisors(const Axis* cells, T* divisor) const;
+};
+
+constexpr int longest_run = 256;
+
+template <class T> template <class F> void Pooling<T>::each_run(const F& f) const
+{
+    const Extent& x = extent[0];
+    Axis cells[30];
+    int output[30] = {}, first = 0;
+    for (;;) {
+        unsigned row = 0;
+        for (unsigned k = 1; k < dimensions; k++) {
+            const int begin = extent[k].begin(output[k]);
+            cells[k] = {unsigned(std::max(extent[k].end(output[k]) - begin, 0)), extent[k].stride, 0};
+            row += begin * extent[k].stride;
+        }
+        for (int i = 0, n; i < x.out; i += n, first += n) {
+            const int begin = x.begin(i), width = x.end(i) - begin, room = x.in - x.window - x.first;
+            const bool whole = width == x.window;
+            n = whole ? std::min({room / x.step + 1 - i, x.out - i, longest_run}) : 1;
+            cells[0] = {unsigned(std::max(width, 0)), x.stride, 0};
+            f(first, n, row + begin * x.stride, cells);
+        }
+        unsigned k = 1;
+        for (; k < dimensions && ++output[k] == extent[k].out; k++) output[k] = 0;
+        if (k >= dimensions) return;
+    }
+}
+
+template <class T> unsigned Pooling<T>::divisors(const Axis* cells, T* divisor) const
+{
+    const auto side = [=, this](unsigned k) {
+        return algorithm == DNN_AVERAGE_INSIDE ? cells[k].n : unsigned(extent[k].window);
+    };
+    // Images are divided once, by the size of the window.
+    if (dimensions == 2) return divisor[0] = side(0) * side(1), 1;
+    for (unsigned k = 0; k < dimensions; k++) divisor[k] = side(k);
+    return dimensions;
+}
+
+unsigned count(const Axis* cells, unsigned dimensions)
+{
+    unsigned n = 1;
+    for (unsigned k = 0; k < dimensions; k++) n *= cells[k].n;
+    return n;
+}
+
+// ---- Forward
+
+// Each output takes its next element if that is more extreme than what it has; of equal ones the first stays.
+template <class T, bool largest>
+void take(T* best, int* place, const T* x, int at, int n, unsigned step)
+{
+    for (int i = 0; i < n; i++) {
+        const T v = x[i * step];
+        const bool better = largest ? v > best[i] : v < best[i];
+        best[i] = better ? v : best[i], place[i] = better ? at + i * step : place[i];
+    }
+}
+
+template <class T, bool largest> void extremes(const Pooling<T>& p, const T* x, T* y, int* place)
+{
+    p.each_run([&](int i, int n, unsigned at, const Axis* cells) {
+        const unsigned step = p.extent[0].step * p.extent[0].stride, elements = count(cells, p.dimensions);
+        T* const best = y + i;
+        // A window inside the padding has no element.
+        for (int k = 0; k < n; k++) {
+            best[k] = elements ? x[at + k * step] : T(0), place[i + k] = elements ? int(at + k * step) : -1;
+        }
+        if (elements < 2) return;
+        visit(cells, p.dimensions, 1, elements, at, 0,
+              [&](unsigned j, unsigned) { take<T, largest>(best, place + i, x + j, j, n, step); });
+    });
+}
+
+template <class T> void averages(const Pooling<T>& p, const T* x, T* y)
+{
+    p.each_run([&](int i, int n, unsigned at, const Axis* cells) {
+        T divisor[30];
+        const unsigned divisors = p.divisors(cells, divisor);
+        std::fill_n(y + i, n, T(0));
+        visit(cells, p.dimensions, 0, count(cells, p.dimensions), at, 0, [&](unsigned j, unsigned) {
+            with_step(p.extent[0].step * p.extent[0].stride, [&, sum = y + i, x = x + j](auto step) {
+                const T d = divisor[0];
+                if (divisors == 1) for (int k = 0; k < n; k++) sum[k] += x[k * step] / d;
+                else for (int k = 0; k < n; k++) {
+                    T t = x[k * step];
+                    for (unsigned l = 0; l < divisors; l++) t /= divisor[l];
+                    sum[k] += t;
+                }
+            });
+        });
+    });
+}
+
+// ---- Backward
+
+template <class T> void to_extremes(const Pooling<T>& p, T* dx, const T* dy, const int* place, unsigned outputs)
+{
+    const unsigned end = p.plane.shape[0].extent();
+    for (unsigned i = 0; i < outputs; i++) {
+        if (unsigned(place[i]) < end) dx[place[i]] += dy[i];  // the workspace may hold anything
+    }
+}
+
+template <class T> void to_averages(const Pooling<T>& p, T* dx, const T* dy)
+{
+    p.each_run([&](int i, int n, unsigned at, const Axis* cells) {
+        T divisor[30], part[longest_run];
+        const unsigned divisors = p.divisors(cells, divisor), elements = count(cells, p.dimensions);
+        std::copy_n(dy + i, n, part);
+        for (unsigned l = 0; l < divisors; l++) {
+            for (int k = 0; k < n; k++) part[k] /= divisor[l];
+        }
+        // Backwards through the window, so that each element gets its parts in the order of the outputs.
+        Axis back[30];
+        for (unsigned k = 0; k < p.dimensions; k++) {
+            back[k] = {cells[k].n, -cells[k].from, 0}, at += (cells[k].n - 1) * cells[k].from;
+        }
+        if (elements) visit(back, p.dimensions, 0, elements, at, 0, [&](unsigned j, unsigned) {
+            with_step(p.extent[0].step * p.extent[0].stride, [&, dx = dx + j](auto step) {
+                for (int k = 0; k < n; k++) dx[k * step] += part[k];
+            });
+        });
+    });
+}
+
+// ---- The primitive
+
+template <class T> int Pooling<T>::run(void** resources)
+{
+    const unsigned last = source.dimension - 1, outputs = destination.strides[last - 1];
+    share<T>(channels * source.sizes[last], [&](unsigned begin, unsigned end, unsigned) {
+        for (unsigned i = begin; i < end; i++) {
+            const unsigned in = i % channels * source.strides[last - 1] + i / channels * source.strides[last];
+            T* const x = (T*)resources[forward ? DNN_SRC : DNN_DIFF_SRC] + in;
+            T* const y = (T*)resources[forward ? DNN_DST : DNN_DIFF_DST] + i * outputs;
+            int* const place = (int*)resources[DNN_WORKSPACE] + i * outputs;
+            if (forward) {
+                if (algorithm == DNN_MAXIMUM) extremes<T, true>(*this, x, y, place);
+                else if (algorithm == DNN_MINIMUM) extremes<T, false>(*this, x, y, place);
+                else averages(*this, x, y);
+                continue;
+            }
+            plane.each([=](unsigned at, unsigned, unsigned n, unsigned step, unsigned) {
+                for (unsigned k = 0; k < n; k++) x[at + k * step] = 0;
+            });
+            if (algorithm <= DNN_MINIMUM) to_extremes(*this, x, y, place, outputs);
+            else to_averages(*this, x, y);
+        }
+    });
+    return DNN_SUCCESS;
+}
+
+template <class T> DnnLayout Pooling<T>::layout(unsigned slot) const
+{
+    if (slot == DNN_SRC || slot == DNN_DIFF_SRC) return source;
+    DnnLayout l = destination;
+    if (slot == DNN_WORKSPACE) l.elementSize = 4;  // places are integers in both precisions
+    return l;
+}
+
+// Unsigned arithmetic decides about sizes that do not fit together, as it always has.
+template <class T>
+int plan(Pooling<T>& p, const unsigned* window, const unsigned* steps, const int* offsets, bool all_offsets)
+{
+    DnnLayout &in = p.source, &out = p.destination;
+    const unsigned first = in.format == DNN_NBX_DATA;  // there the channels of a block come before the width
+    out = in;
+    p.dimensions = in.dimension - first - 2;
+    for (unsigned k = 0; k < p.dimensions; k++) {
+        const unsigned size = in.sizes[first + k], w = window[k], step = steps[k], lead = offsets[k];
+        if (int(step) <= 0 || int(w) <= 0) return DNN_BAD_ARGUMENT;
+        const unsigned trail = all_offsets ? offsets[p.dimensions + k]
+                                           : size - w - lead - (size - w + step - 2 * lead - 1) / step * step;
+        if (int(size - lead - trail) < int(w)) return DNN_BAD_ARGUMENT;
+        const unsigned outputs = (size - trail - w - lead) / step + 1, last = lead + step * (outputs - 1);
+        if (int(last + w - 1) < 0 || int(last) >= int(size)) return DNN_BAD_ARGUMENT;
+        out.sizes[first + k] = outputs;
+        p.extent[k] = {int(size), int(outputs), int(w), int(step), int(lead), in.strides[k]};
+    }
+    if (first) return DNN_NOT_IMPLEMENTED;
+    out = simple_layout<T>(out.dimension, out.sizes);
+    out.flags = in.flags, out.elementSize = in.elementSize;
+    p.channels = in.sizes[p.dimensions];
+    Shape s;
+    if (!usable<T>(in, s) || !usable<T>(out)) return DNN_BAD_ARGUMENT;
+    s.rank -= 2;
+    p.plane.plan(s, s);
+    return DNN_SUCCESS;
+}
+
+template <class T>
+int create(DnnPrimitive** out, void*, int direction, unsigned algorithm, const DnnLayout* source,
+           const unsigned* window, const unsigned* steps, const int* offsets, unsigned border)
+{
+    if (!out || !source || !window || !steps || !offsets) return DNN_BAD_ARGUMENT;
+    if (source->format == DNN_NBX_DATA ? source->dimension != 5 : source->dimension < 3 || source->dimension > 32)
+        return DNN_BAD_ARGUMENT;
+    if (algorithm < DNN_MAXIMUM || algorithm > DNN_AVERAGE_WINDOW) return DNN_BAD_ARGUMENT;
+    if (border & ~DNN_ALL_OFFSETS) return DNN_NOT_IMPLEMENTED;
+    const bool forward = direction == 1;
+    const unsigned slots = forward ? bit(DNN_SRC) | bit(DNN_DST) : bit(DNN_DIFF_SRC) | bit(DNN_DIFF_DST);
+    auto p = make<Pooling<T>>(pooling_kind, slots | bit(DNN_WORKSPACE));
+    if (!p) return DNN_ALLOCATION_FAILED;
+    p->source = *source, p->forward = forward, p->algorithm = algorithm;
+    const int status = source->format > DNN_NBX_DATA ? DNN_BAD_ARGUMENT
+                                                     : plan(*p, window, steps, offsets, border == DNN_ALL_OFFSETS);
+    if (status) zqr_serv_free(p);
+    else *out = p;
+    return status;
+}
+
+template <class T, int direction>
+int create_one_way(DnnPrimitive** out, void* attributes, unsigned algorithm, const DnnLayout* source,
+                   const unsigned* window, const unsigned* steps, const int* offsets, unsigned border)
+{
+    return create<T>(out, attributes, direction, algorithm, source, window, steps, offsets, border);
+}
+
+// One body for every layout and number of dimensions; the record knows its direction.
+template <class T> int pool(DnnPrimitive* p, void** resources) { return execute<Pooling<T>>(p, resources); }
+
+} // namespace
+
+ZQR_DNN_EXPORT(PoolingCreateCommon, create)
+ZQR_DNN_EXPORT(PoolingCreateForward, create_one_way, 1)
+ZQR_DNN_EXPORT(PoolingCreateBackward, create_one_way, 3)
+
+ZQR_DNN_EXPORT(refPoolingForward, pool)
+ZQR_DNN_EXPORT(refPoolingBackward, pool)
+ZQR_DNN_EXPORT(refPoolingWithStridesForward, pool)
+ZQR_DNN_EXPORT(refPoolingWithStridesBackward, pool)
+ZQR_DNN_EXPORT(refPoolingNDForward, pool)
+ZQR_DNN_EXPORT(refPoolingNDBackward, pool)
+
+} // namespace zqr::dnn
