@@ -6,6 +6,7 @@
 #include "dft/codelets/kernels.h"
 #include "dft/dfti/node.h"
 #include "services/core.h"
+#include "signal/codelets/codelets.h"
 #include <algorithm>
 
 namespace zqr {
@@ -44,7 +45,7 @@ template <class T> bool stays_cached(const Lines<T>& line)
 {
     constexpr unsigned ways = 8, way = 4096;
     const unsigned step = line.stride * sizeof(T), spacing = std::clamp(step & -step, 64u, way);
-    return unsigned(line.n) <= ways * (way / spacing);
+    return unsigned(line.n) * spacing <= ways * way;
 }
 
 // Between rows of a buffer, in bytes: an odd number of cache lines. Rows a power of two apart would share their places
@@ -63,6 +64,8 @@ template <class In, class Out> class LineKernel {
     T scale;
 
 public:
+    LineKernel(Codelet<T> code, bool backward) : code(code), backward(backward), scale(1) {}
+
     LineKernel(DimensionKernel kernel, DftNode* record, void* work, int n) : kernel(kernel), record(record), work(work)
     {
         if constexpr (std::is_same_v<In, Out> && is_complex<In>) {
@@ -98,10 +101,8 @@ public:
 // of a block is written before all are read. In and Out may differ: a real line of n numbers becomes a complex one of
 // n / 2 + 1, or the reverse.
 template <class In, class Out>
-int run_lines(Lines<const In> from, Lines<Out> to, int count, DimensionKernel kernel, DftNode* record, void* work)
+int run_lines(Lines<const In> from, Lines<Out> to, int count, const LineKernel<In, Out>& transform)
 {
-    if (count < 1) return 0;
-    const LineKernel<In, Out> transform(kernel, record, work, from.n);
     if (transform.takes(from, to)) {
         // Lines from memory come while the one before is transformed: a twelfth of the time of large planes.
         const bool far = from.stride == 1 && count * from.bytes() > 1 << 20;
@@ -140,6 +141,11 @@ int run_lines(Lines<const In> from, Lines<Out> to, int count, DimensionKernel ke
         scatter_lines(to.n, m, (const Out*)rows, out.dist, to[v], to.stride, to.dist);
     }
     return 0;
+}
+template <class In, class Out>
+int run_lines(Lines<const In> from, Lines<Out> to, int count, DimensionKernel kernel, DftNode* record, void* work)
+{
+    return count < 1 ? 0 : run_lines(from, to, count, LineKernel<In, Out>(kernel, record, work, from.n));
 }
 
 // One loop over strided data: a dimension with its kernel, or a batch without one. The lengths of the two sides differ

@@ -1,4 +1,4 @@
-// Transforms of 2 to 64 complex numbers as straight-line code.
+// Transforms of up to 64 numbers as straight-line code.
 #pragma once
 
 #include "common/zqr.h"
@@ -18,8 +18,14 @@ constexpr int longest_codelet = 64;
 template <class T>
 using Codelet = void (*)(Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, bool backward, T scale);
 
-// For 2 <= n <= longest_codelet.
+// For 1 <= n <= longest_codelet.
 template <class T> Codelet<T> codelet(int n);
+
+// Transforms `count` lines of real numbers into the complex first halves of their spectra, n / 2 + 1 numbers, or back.
+// Nothing is scaled; what would be the imaginary parts of reals is not read. Distances between lines count reals on both
+// sides. A line may become its own spectrum: lines are read before they are written.
+template <class T> using RealCodelet = void (*)(const T* from, int dist, T* to, int to_dist, int count);
+template <class T> RealCodelet<T> real_codelet(int n, bool backward);  // n is at most 16, or 32
 
 // The same for one register of lines of N numbers. The strides are 1 if `contiguous`, which is there for double only.
 template <int N, bool contiguous, class T>

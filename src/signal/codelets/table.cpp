@@ -11,9 +11,9 @@ template <int N, class T> void join_spectra(const Cx<T>* spectra, Cx<T>* to, int
 template <class T> Codelet<T> codelet(int n)
 {
     static constexpr auto of_length = []<int... i>(std::integer_sequence<int, i...>) {
-        return std::array<Codelet<T>, sizeof...(i)>{short_transform<i + 2, T>...};
-    }(std::make_integer_sequence<int, longest_codelet - 1>{});
-    return of_length[n - 2];
+        return std::array<Codelet<T>, sizeof...(i)>{short_transform<i + 1, T>...};
+    }(std::make_integer_sequence<int, longest_codelet>{});
+    return of_length[n - 1];
 }
 template <class T> JoiningCodelet<T> joining_codelet(int f)
 {

@@ -1,0 +1,133 @@
+// Small squares and cubes without scaling have a backend of their own. A scale sends the same transform to the main one:
+// the results must agree, and nothing between the arrays be written.
+#include "dft/dfti/node.h"
+#include <cmath>
+#include <gtest/gtest.h>
+#include <thread>
+#include <vector>
+
+extern "C" {
+#define BACKEND(name) extern const zqr::BackendRecord zqr_dft_r7v_##name;
+#include "dft/backends/records.inc"
+#undef BACKEND
+}
+
+namespace {
+
+using zqr::DftNode;
+
+const zqr::BackendRecord* const records[2][2][2] = {  // [double][real][cube]
+    {{&zqr_dft_r7v_tiny_2d_c2c, &zqr_dft_r7v_tiny_3d_c2c}, {&zqr_dft_r7v_tiny_2d_c2s, &zqr_dft_r7v_tiny_3d_c2s}},
+    {{&zqr_dft_r7v_tiny_2d_z2z, &zqr_dft_r7v_tiny_3d_z2z}, {&zqr_dft_r7v_tiny_2d_z2d, &zqr_dft_r7v_tiny_3d_z2d}}};
+
+struct Case {
+    int rank, n, batch;
+    bool real, in_place, backward;
+    int gap;      // after each line, plane and array, in complex numbers
+    int threads;  // 0 for as many as there are
+
+    const zqr::BackendRecord* record(bool wide) const { return records[wide][real][rank == 3]; }
+};
+
+int run_on_threads(int threads, zqr::ThreadServices::Task task, void* argument)
+{
+    std::vector<std::thread> all;
+    for (int i = 0; i < threads; i++) all.emplace_back(task, i, threads, argument);
+    for (auto& t : all) t.join();
+    return 0;
+}
+
+struct Side {
+    int strides[4], distance;
+
+    // Lines of `width` numbers; reals lie in pairs where complex numbers would.
+    Side(const Case& c, int width, int reals, bool first)
+    {
+        const int offset = (c.in_place || first ? 2 : 3) * (c.gap > 0) * reals;
+        const int row = (width + c.gap) * reals, plane = c.n * row + c.gap * reals;
+        const int cube[] = {offset, plane, row, 1}, square[] = {offset, row, 1, 0};
+        std::copy_n(c.rank == 3 ? cube : square, 4, strides);
+        distance = (c.rank == 3 ? c.n * plane : plane) + c.gap * reals;
+    }
+};
+
+template <class T> std::vector<T> transformed(const Case& c, std::vector<T> x, double scale)
+{
+    DFTI_DESCRIPTOR_HANDLE h;
+    const int n[] = {c.n, c.n, c.n};
+    EXPECT_EQ(DftiCreateDescriptor(&h, sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE, c.real ? DFTI_REAL : DFTI_COMPLEX, c.rank, n), 0);
+    auto* node = (DftNode*)h;
+    zqr::ThreadServices services = *node->thread_services;
+    services.run = run_on_threads;
+    services.threads_forbidden = nullptr;
+    node->thread_services = &services;
+
+    const int width = c.real ? c.n / 2 + 1 : c.n;
+    const Side in(c, width, c.real && !c.backward ? 2 : 1, true), out(c, width, c.real && c.backward ? 2 : 1, false);
+    int wrong = DftiSetValue(h, DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX);
+    wrong += DftiSetValue(h, DFTI_PLACEMENT, c.in_place ? DFTI_INPLACE : DFTI_NOT_INPLACE);
+    wrong += DftiSetValue(h, DFTI_INPUT_STRIDES, in.strides) + DftiSetValue(h, DFTI_OUTPUT_STRIDES, out.strides);
+    wrong += DftiSetValue(h, DFTI_INPUT_DISTANCE, in.distance) + DftiSetValue(h, DFTI_OUTPUT_DISTANCE, out.distance);
+    wrong += DftiSetValue(h, DFTI_NUMBER_OF_TRANSFORMS, c.batch) + DftiSetValue(h, DFTI_THREAD_LIMIT, c.threads);
+    wrong += DftiSetValue(h, c.backward ? DFTI_BACKWARD_SCALE : DFTI_FORWARD_SCALE, scale);
+    EXPECT_EQ(wrong, 0);
+    EXPECT_EQ(DftiCommitDescriptor(h), 0);
+    EXPECT_EQ(node->backend == c.record(sizeof(T) == 8), scale == 1);
+
+    const std::vector<T> before = x;
+    std::vector<T> y(x.size(), 77);
+    EXPECT_EQ((c.backward ? DftiComputeBackward : DftiComputeForward)(h, x.data(), y.data()), 0);
+    DftiFreeDescriptor(&h);
+    if (c.in_place) return x;
+    EXPECT_EQ(x, before);
+    return y;
+}
+
+template <class T> void check(const Case& c)
+{
+    SCOPED_TRACE(testing::Message() << (sizeof(T) == 8 ? "double " : "single ") << (c.real ? "real " : "complex ") << c.n
+                                    << (c.rank == 3 ? " cube" : " square") << (c.in_place ? " in place" : "")
+                                    << (c.backward ? " backward" : "") << " batch " << c.batch << " threads " << c.threads);
+    const Side side(c, c.real ? c.n / 2 + 1 : c.n, 1, true);
+    std::vector<T> x(2 * (side.strides[0] + side.distance * c.batch + 2));
+    for (T& v : x) v = 2.0 * rand() / RAND_MAX - 1;
+    std::vector<T> own = transformed(c, x, 1), other = transformed(c, x, 0.5);
+    if (c.real && c.in_place && c.backward) {  // reals are fewer than the numbers of their spectrum: anything may follow
+        for (int line = 0; line < c.batch * (c.rank == 3 ? c.n * c.n : c.n); line++) {
+            const int *s = side.strides, row = line % c.n, rest = line / c.n;
+            const int at = c.rank == 3 ? rest / c.n * side.distance + rest % c.n * s[1] + row * s[2] : rest * side.distance + row * s[1];
+            for (int i = c.n; i < c.n / 2 * 2 + 2; i++) own[2 * (s[0] + at) + i] = other[2 * (s[0] + at) + i] = 0;
+        }
+    }
+    const double tolerance = (sizeof(T) == 8 ? 1e-15 : 5e-7) * std::pow(c.n, c.rank / 2.0) * 8;
+    int wrong = 0;
+    for (size_t i = 0; i < x.size(); i++) {
+        const bool untouched = other[i] == (c.in_place ? x[i] : T(77));
+        wrong += untouched ? own[i] != other[i] : !(std::abs(own[i] - 2 * other[i]) <= tolerance);
+    }
+    EXPECT_EQ(wrong, 0);
+}
+
+TEST(Tiny, AgreesWithTheMainBackend)
+{
+    for (int rank : {2, 3}) {
+        for (int n : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 32}) {
+            for (int kind = 0; kind < 8; kind++) {
+                const bool real = kind & 1, in_place = kind & 2, backward = kind & 4;
+                if (n == 1 && !real) continue;  // complex dimensions of one element are removed
+                const Case c = {rank, n, n == 32 ? 1 : 2, real, in_place, backward, n % 3, 1};
+                check<double>(c);
+                check<float>(c);
+            }
+        }
+    }
+}
+
+TEST(Tiny, ThreadsShareTheBatch)
+{
+    for (int threads : {2, 3, 7}) {
+        for (int kind = 0; kind < 8; kind++) check<double>({2 + kind % 2, 5, 5, bool(kind & 2), false, bool(kind & 4), 1, threads});
+    }
+}
+
+} // namespace
