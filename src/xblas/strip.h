@@ -1,0 +1,121 @@
+// A strip of rows. Each row's sum is a chain of operations that wait for each other, in a stated order; what runs side
+// by side are the rows.
+#pragma once
+
+#include "arithmetic.h"
+#include "common/simd.h"
+#include "layout.h"
+#include <algorithm>
+
+namespace zqr::xblas {
+
+constexpr int strip_height = 64;
+
+// A number for each row, part by part, so that neighbours fill registers.
+template <class S> struct Rows {
+    alignas(16) S value[strip_height];
+    ZQR_INLINE S get(int k) const { return value[k]; }
+    ZQR_INLINE void put(int k, S s) { value[k] = s; }
+};
+template <> struct Rows<DoubleDouble> {
+    alignas(16) double head[strip_height], tail[strip_height];
+    ZQR_INLINE DoubleDouble get(int k) const { return {head[k], tail[k]}; }
+    ZQR_INLINE void put(int k, DoubleDouble s) { head[k] = s.head, tail[k] = s.tail; }
+};
+template <class S> struct Rows<Cx<S>> {
+    Rows<S> re, im;
+    ZQR_INLINE Cx<S> get(int k) const { return {re.get(k), im.get(k)}; }
+    ZQR_INLINE void put(int k, Cx<S> s) { re.put(k, s.re), im.put(k, s.im); }
+};
+
+// Calls step(first, rows) for each strip, from the first or from the last one on.
+template <class Step> ZQR_INLINE void for_strips(int rows, bool from_last, Step step)
+{
+    const int strips = (rows + strip_height - 1) / strip_height;
+    for (int t = 0; t < strips; t++) {
+        const int first = (from_last ? strips - 1 - t : t) * strip_height;
+        step(first, std::min(strip_height, rows - first));
+    }
+}
+
+// Rows `first` to `first + rows - 1` of a matrix, column by column.
+template <class A> class Strip {
+    static constexpr int width = 8;
+
+    const Layout& at;
+    const A* const a;
+    const int first, rows, columns;
+    const bool one_side = at.above == at.below && at.diagonal == Diagonal::stored;
+    const bool adjacent = at.above.by_columns && at.below.by_columns;
+    int loaded = -1;
+    A turned[width][strip_height];  // eight columns of what lies row by row
+
+    int next(int j, int c) const { return at.backward ? j - c : j + c; }
+    int top(int j) const { return std::max(0, j - at.after - first); }
+    int bottom(int j) const { return std::min(rows, j + at.before - first + 1); }
+
+    void load(int group)
+    {
+        const int left = group * width, right = std::min(columns, left + width);
+        for (int k = top(left), end = bottom(right - 1); k < end; k++) {
+            const int i = first + k;
+            const int from = std::max(left, at.below.by_columns ? i : i - at.before);
+            const int to = std::min(right, at.above.by_columns ? i : i + at.after + 1);
+            const A* row = a + at.line(i);
+            if (to - from == width) for (int c = 0; c < width; c++) turned[c][k] = row[left + c];
+            else for (int j = from; j < to; j++) turned[j - left][k] = row[j];
+        }
+        loaded = group;
+    }
+
+public:
+    Strip(const Layout& at, const A* a, int first, int rows, int columns)
+        : at(at), a(a), first(first), rows(rows), columns(columns) {}
+
+    const A& diagonal(int j) const { return a[at.line(j) + j]; }
+
+    // Calls step(n, j, top, split, bottom) for one column or, where all rows meet them on one side of the diagonal, for
+    // `most`: j and those after it in the order of the terms. The rows from `split` to `bottom` - 1 lie below the diagonal.
+    template <int most, class Step> ZQR_INLINE void for_columns(Step step)
+    {
+        const int begin = std::max(0, first - at.before), end = std::min(columns, first + rows + at.after);
+        for (int left = end - begin; left > 0;) {
+            const int j = at.backward ? begin + left - 1 : end - left;
+            if (!adjacent && loaded != j / width) load(j / width);
+            const int from = top(j), to = bottom(j), split = one_side ? to : std::clamp(j - first + 1, from, to);
+            const int last = next(j, most - 1), low = std::min(j, last), high = std::max(j, last);
+            if (most > 1 && most <= left && low / width == high / width && top(high) == 0 && bottom(low) == rows
+                && (one_side || high < first || low >= first + rows)) {
+                step(std::integral_constant<int, most>(), j, from, split, to);
+                left -= most;
+            } else {
+                step(std::integral_constant<int, 1>(), j, from, split, to);
+                left--;
+            }
+        }
+    }
+
+    // Adds A(i, j) x(j) to the sums of the rows from `from` to `to` - 1, or subtracts it, for n columns.
+    template <class S, bool subtract, int n, class X, class Sums>
+    ZQR_INLINE void add(const Layout::Side& side, int j, int from, int to, X x, Sums& sums) const
+    {
+        const A* column[n];
+        Factor<decltype(x(j))> factor[n];
+        for (int c = 0; c < n; c++) {
+            const int jc = next(j, c);
+            column[c] = side.by_columns ? a + at.line(jc) + first : turned[jc % width];
+            factor[c] = {x(jc), side.conjugated};
+        }
+#pragma GCC ivdep
+        for (int k = from; k < to; k++) {
+            auto sum = sums.get(k);
+            for (int c = 0; c < n; c++) {
+                const auto term = times<S>(column[c][k], factor[c]);
+                sum = sum + (subtract ? -term : term);
+            }
+            sums.put(k, sum);
+        }
+    }
+};
+
+} // namespace zqr::xblas

@@ -1,0 +1,80 @@
+#include "sums.h"
+
+namespace zqr::xblas {
+namespace {
+
+template <class A> ZQR_INLINE A real_part(A a) { return a; }
+template <class A> ZQR_INLINE A real_part(Cx<A> a) { return a.re; }
+
+// Adds the term of a diagonal element that is not taken as it is stored.
+template <class S, class T, class A, class X> ZQR_INLINE T add_diagonal(T sum, Diagonal kind, const A& a, X x)
+{
+    if (kind == Diagonal::unit) return sum + term<S>(x);
+    if (kind == Diagonal::one) return sum + times<S>(A(1), x);
+    const auto product = times<S>(real_part(a), x);
+    if (kind == Diagonal::real_rounded) return sum + term<S>(rounded<Sum<double, float, X>>(product));
+    return sum + product;
+}
+
+} // namespace
+
+template <class A, class X> template <class S> Rows<Sum<S, A, X>> Product<A, X>::sums(int first, int rows) const
+{
+    using T = Sum<S, A, X>;
+    Rows<T> sums;
+    for (int k = 0; k < rows; k++) sums.put(k, T());
+    Strip<A> matrix(layout, a, first, rows, columns);
+    const auto element = [&](int j) ZQR_LAMBDA { return conjugated_x ? conj(x[j]) : X(x[j]); };
+    // Several columns at a time save loads and stores of the sums, as long as everything fits the registers.
+    constexpr int together = std::is_same_v<T, double> || std::is_same_v<T, float> ? 4 : 1;
+    matrix.template for_columns<together>([&](auto n, int j, int from, int split, int to) ZQR_LAMBDA {
+        const bool special = layout.diagonal != Diagonal::stored && j >= first && j < first + rows;
+        matrix.template add<S, false, n>(layout.above, j, from, split - special, element, sums);
+        if (special) {
+            const int k = j - first;
+            sums.put(k, add_diagonal<S>(sums.get(k), layout.diagonal, matrix.diagonal(j), element(j)));
+        }
+        matrix.template add<S, false, n>(layout.below, j, split, to, element, sums);
+    });
+    return sums;
+}
+
+template <class Y> template <class S, class... T>
+void Update<Y>::finish(Vector<Y> y, int first, int rows, const Rows<T>&... sums) const
+{
+    using Total = Sum<S, Y, Y>;
+    const auto scale = [&](auto sum) ZQR_LAMBDA { return scaled ? times<S>(sum, alpha) : as_sum<Total>(sum); };
+    for (int k = 0; k < rows; k++) {
+        Y& to = y[first + k];
+        const Total total = joined ? scale((sums.get(k) + ...)) : (scale(sums.get(k)) + ...);
+        to = rounded<Y>(added ? total + times<S>(to, beta) : total);
+    }
+}
+
+template <class Y> template <class S> void Update<Y>::without_sums(Vector<Y> y, int rows) const
+{
+    for (int i = 0; i < rows; i++) y[i] = added ? rounded<Y>(times<S>(y[i], beta)) : Y(0);
+}
+
+#define PRODUCT(S, A, X) template Rows<Sum<S, A, X>> Product<A, X>::sums<S>(int, int) const;
+#define SINGLE_PRODUCTS(S)                                                                                       \
+    PRODUCT(S, float, float) PRODUCT(S, Cx<float>, float) PRODUCT(S, float, Cx<float>)                           \
+    PRODUCT(S, Cx<float>, Cx<float>)
+#define DOUBLE_PRODUCTS(S)                                                                                       \
+    PRODUCT(S, double, double) PRODUCT(S, double, float) PRODUCT(S, float, double)                               \
+    PRODUCT(S, Cx<double>, double) PRODUCT(S, double, Cx<double>) PRODUCT(S, Cx<double>, Cx<double>)             \
+    PRODUCT(S, Cx<double>, Cx<float>) PRODUCT(S, Cx<float>, Cx<double>)
+SINGLE_PRODUCTS(float) SINGLE_PRODUCTS(double) SINGLE_PRODUCTS(DoubleDouble)
+DOUBLE_PRODUCTS(double) DOUBLE_PRODUCTS(DoubleDouble)
+
+#define FINISH(S, Y, T)                                                                          \
+    template void Update<Y>::finish<S, T>(Vector<Y>, int, int, const Rows<T>&) const;            \
+    template void Update<Y>::finish<S, T, T>(Vector<Y>, int, int, const Rows<T>&, const Rows<T>&) const;
+#define UPDATE(S, R)                                                                             \
+    FINISH(S, R, S) FINISH(S, Cx<R>, S) FINISH(S, Cx<R>, Cx<S>)                                  \
+    template void Update<R>::without_sums<S>(Vector<R>, int) const;                              \
+    template void Update<Cx<R>>::without_sums<S>(Vector<Cx<R>>, int) const;
+UPDATE(float, float) UPDATE(double, float) UPDATE(DoubleDouble, float)
+UPDATE(double, double) UPDATE(DoubleDouble, double)
+
+} // namespace zqr::xblas

@@ -1,0 +1,47 @@
+// Products with triangles, in place: rows are written in an order in which no later sum needs what they replace.
+#include "sums.h"
+#include "triangle.h"
+
+namespace zqr::xblas {
+namespace {
+
+template <class X, class T, class>
+void trmv(const Member& member, Order order, int uplo, int trans, int diag, int n, Scalar<X> alpha, const T* t, int ldt,
+          X* x, int incx)
+{
+    if (!member.known_precision()) return;
+    if (!knows_triangle(order, uplo, trans, diag) || ldt < n || !incx) return member.reject(0, 0);
+    if (n < 1) return member.reject(4, n);
+    const bool transposed = trans != blas_no_trans, upper = is_upper(uplo, transposed);
+    Layout layout = triangular(full(ldt), order, uplo, transposed, trans == blas_conj_trans);
+    layout.backward = upper;
+    if (diag == blas_unit_diag) layout.diagonal = Diagonal::unit;
+    Update<X> to{value(alpha), 0};
+    to.summed = to.alpha != 0;
+    to.scaled = to.alpha != 1;
+    to.added = false;
+    update(member.prec, to, {x, n, incx}, n, !upper, Product<T, X>{layout, t, {x, n, incx}, n});
+}
+
+template <class X, class T, class>
+void tpmv(const Member& member, Order order, int uplo, int trans, int diag, int n, Scalar<X> alpha, const T* tp, X* x,
+          int incx)
+{
+    if (!member.known_precision() || n < 1) return;
+    if (order != by_rows && order != by_columns) return member.reject(1, order);
+    if (uplo != blas_upper && uplo != blas_lower) return member.reject(2, uplo);
+    if (!incx) return member.reject(9, incx);
+    const bool transposed = trans != blas_no_trans, upper = is_upper(uplo, transposed);
+    Layout layout = triangular(packed(n, upper_by_columns(order, uplo)), order, uplo, transposed, trans == blas_conj_trans);
+    layout.backward = upper == layout.above.by_columns;
+    if (diag == blas_unit_diag) layout.diagonal = Diagonal::one;
+    Update<X> to{value(alpha), 0};
+    to.added = false;
+    update(member.prec, to, {x, n, incx}, n, !upper, Product<T, X>{layout, tp, {x, n, incx}, n});
+}
+
+ZQR_XBLAS_ALL_TWO(EXPORT, trmv, ordered)
+ZQR_XBLAS_ALL_TWO(EXPORT, tpmv, ordered)
+
+} // namespace
+} // namespace zqr::xblas
