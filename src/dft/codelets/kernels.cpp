@@ -14,9 +14,12 @@ template <int N, bool backward> int kernel(void* in, void* out, DftNode* d, void
     const auto* from = (const Cx<double>*)in;
     auto* to = (Cx<double>*)out;
     const double scale = commit_scale<double, backward>(d);
-    constexpr std::integral_constant<int, 1> one;
-    if constexpr (N <= very_short) transform_lines<N>(from, one, 0, to, one, 0, load(turns<double>[backward]), scale);
-    else transform_apart<N, true, double>({from, 1, 0}, {to, 1, 0}, backward, scale);
+    const Strided<const Cx<double>> line = {from, 1, 0};
+    const Strided<Cx<double>> result = {to, 1, 0};
+    with_scale(scale, [&](auto scale) ZQR_LAMBDA {
+        if constexpr (N > very_short) transform_apart<N, Form::contiguous>(line, result, backward, scale);
+        else transform_lines<N, Form::contiguous>(line, result, load(turns<double>[backward]), scale);
+    });
     return 0;
 }
 

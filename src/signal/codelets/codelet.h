@@ -40,19 +40,31 @@ template <int N, class T, class Get, class Put> ZQR_INLINE void transform(Get ge
     });
 }
 
-template <int N, class T, class Stride>
-ZQR_INLINE void transform_lines(const Cx<T>* from, Stride stride, int dist, Cx<T>* to, Stride to_stride, int to_dist,
-                                Pack<Cx<T>> turn, T scale)
+// Transforms a register of lines.
+template <int N, Form form = Form::any, class T, class Scale>
+ZQR_INLINE void transform_lines(Strided<const Cx<T>> from, Strided<Cx<T>> to, Pack<Cx<T>> turn, Scale scale)
 {
-    transform<N>([&](auto n) ZQR_LAMBDA { return load_lines(from + n * stride, dist); },
-                 [&](auto k, auto z) ZQR_LAMBDA { store_lines(to + k * to_stride, to_dist, z * scale); }, turn);
+    constexpr bool whole = sizeof(T) == 8 || form == Form::side_by_side;  // a register is loaded at once
+    const auto at = [](auto lines, int i) ZQR_LAMBDA {
+        return lines.at + (form == Form::contiguous ? i : i * lines.stride);
+    };
+    transform<N>([&](auto n) ZQR_LAMBDA {
+        if constexpr (whole) return load(at(from, n));
+        else return load_lines(at(from, n), from.dist);
+    }, [&](auto k, auto z) ZQR_LAMBDA {
+        if constexpr (whole) store(at(to, k), scale(z));
+        else store_lines(at(to, k), to.dist, scale(z));
+    }, turn);
 }
+
+// Most transforms are not scaled: products with 1 would take up to a seventh of their time.
+template <class T, class F> ZQR_INLINE void with_scale(T scale, F f) { scale == 1 ? f(Unscaled{}) : f(Scaled<T>{scale}); }
 
 // A single line of an even length in half a register: its even and its odd numbers go side by side through one transform
 // of half the length.
-template <int N>
+template <int N, class Scale>
 ZQR_INLINE void transform_halves(const Cx<float>* from, int stride, Cx<float>* to, int to_stride,
-                                 Pack<Cx<float>> turn, float scale)
+                                 Pack<Cx<float>> turn, Scale scale)
 {
     using X = Pack<Cx<float>>;
     constexpr int m = N / 2;
@@ -66,8 +78,8 @@ ZQR_INLINE void transform_halves(const Cx<float>* from, int stride, Cx<float>* t
                                 sines = {float(-w.im), float(-w.im), float(-v.im), float(-v.im)};
         const X even = halves<0>(y[k], y[l]), odd = halves<1>(y[k], y[l]);
         const X rotated = {odd.v * cosines + flip(swapped(odd), turn.v) * sines};
-        store_lines(to + k * to_stride, (l - k) * to_stride, (even + rotated) * scale);
-        store_lines(to + (k + m) * to_stride, (l - k) * to_stride, (even - rotated) * scale);
+        store_lines(to + k * to_stride, (l - k) * to_stride, scale(even + rotated));
+        store_lines(to + (k + m) * to_stride, (l - k) * to_stride, scale(even - rotated));
     });
 }
 

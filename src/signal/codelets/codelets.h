@@ -27,9 +27,12 @@ template <class T> Codelet<T> codelet(int n);
 template <class T> using RealCodelet = void (*)(const T* from, int dist, T* to, int to_dist, int count);
 template <class T> RealCodelet<T> real_codelet(int n, bool backward);  // n is at most 16, or 32
 
-// The same for one register of lines of N numbers. The strides are 1 if `contiguous`, which is there for double only.
-template <int N, bool contiguous, class T>
-void transform_apart(Strided<const Cx<T>> from, Strided<Cx<T>> to, bool backward, T scale);
+// Steps between the numbers of a line are 1 if lines are `contiguous`; lines `side_by_side` have a distance of 1.
+enum class Form { any, contiguous, side_by_side };
+
+// The same for one register of lines of N numbers; instances are there for contiguous lines of double.
+template <int N, Form form, class T, class Scale>
+void transform_apart(Strided<const Cx<T>> from, Strided<Cx<T>> to, bool backward, Scale scale);
 
 // Joins f spectra of m numbers, one after the other, into one of f m. The twiddles exp(-2 pi i j r / (f m)) stand column
 // by column, j = 0 to m - 1, without those of r = 0; in single precision for two columns at a time, of which an odd last

@@ -5,37 +5,41 @@
 
 namespace zqr {
 
-template <int N, bool contiguous, class T> [[gnu::noinline]]
-void transform_apart(Strided<const Cx<T>> from, Strided<Cx<T>> to, bool backward, T scale)
+template <int N, Form form, class T, class Scale> [[gnu::noinline]]
+void transform_apart(Strided<const Cx<T>> from, Strided<Cx<T>> to, bool backward, Scale scale)
 {
-    constexpr std::integral_constant<int, 1> one;
-    const Pack<Cx<T>> turn = load(turns<T>[backward]);
-    if constexpr (contiguous) transform_lines<N>(from.at, one, from.dist, to.at, one, to.dist, turn, scale);
-    else transform_lines<N>(from.at, from.stride, from.dist, to.at, to.stride, to.dist, turn, scale);
+    transform_lines<N, form>(from, to, load(turns<T>[backward]), scale);
 }
 
 template <int N, class T>
 void short_transform(Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, bool backward, T scale)
 {
     constexpr int together = 16 / sizeof(Cx<T>);
-    constexpr std::integral_constant<int, 1> one;
     const Pack<Cx<T>> turn = load(turns<T>[backward]);
-    const auto transform_all = [&](auto contiguous, auto stride, auto to_stride) ZQR_LAMBDA {
-        for (; count >= together; count -= together) {
-            // A loop around the longer ones would take registers that they need.
-            if constexpr (N > 16) transform_apart<N, contiguous>(from, to, backward, scale);
-            else transform_lines<N>(from.at, stride, from.dist, to.at, to_stride, to.dist, turn, scale);
+    const auto transform_all = [&]<Form form>(std::integral_constant<Form, form>) ZQR_LAMBDA {
+        const auto advance = [&] ZQR_LAMBDA {
             from.at += together * from.dist;
             to.at += together * to.dist;
-        }
+        };
+        with_scale(scale, [&](auto scale) ZQR_LAMBDA {
+            for (; count >= together; count -= together, advance()) {
+                // A loop around the longer ones would take registers that they need.
+                if constexpr (N > 16) transform_apart<N, form>(from, to, backward, scale);
+                else transform_lines<N, form>(from, to, turn, scale);
+            }
+        });
     };
-    // Constant addresses save a fifth of the time, of pairs of lines a twentieth.
-    if (together == 1 && from.stride == 1 && to.stride == 1) return transform_all(std::true_type{}, one, one);
-    transform_all(std::false_type{}, from.stride, to.stride);
+    // Constant addresses save a fifth of the time, and so do whole registers.
+    constexpr std::integral_constant<Form, together == 1 ? Form::contiguous : Form::side_by_side> best;
+    if (together == 1 ? from.stride == 1 && to.stride == 1 : from.dist == 1 && to.dist == 1) transform_all(best);
+    else transform_all(std::integral_constant<Form, Form::any>{});
     if constexpr (together > 1) {
         if (count < 1) return;
-        if constexpr (N % 2 == 0) transform_halves<N>(from.at, from.stride, to.at, to.stride, turn, scale);
-        else transform_lines<N>(from.at, from.stride, 0, to.at, to.stride, 0, turn, scale);
+        from.dist = to.dist = 0;
+        with_scale(scale, [&](auto scale) ZQR_LAMBDA {
+            if constexpr (N % 2 == 0) transform_halves<N>(from.at, from.stride, to.at, to.stride, turn, scale);
+            else transform_lines<N>(from, to, turn, scale);
+        });
     }
 }
 
@@ -62,7 +66,8 @@ template <int N, class T> void join_spectra(const Cx<T>* from, Cx<T>* to, int m,
 }
 
 #define ZQR_CODELET(N)                                                                                 \
-    template void transform_apart<N, true>(Strided<const Cx<double>>, Strided<Cx<double>>, bool, double); \
+    template void transform_apart<N, Form::contiguous>(Strided<const Cx<double>>, Strided<Cx<double>>, bool, Unscaled);       \
+    template void transform_apart<N, Form::contiguous>(Strided<const Cx<double>>, Strided<Cx<double>>, bool, Scaled<double>); \
     template void short_transform<N>(Strided<const Cx<double>>, Strided<Cx<double>>, int, bool, double); \
     template void short_transform<N>(Strided<const Cx<float>>, Strided<Cx<float>>, int, bool, float);
 #define ZQR_JOINING_CODELET(N)                                                                         \
