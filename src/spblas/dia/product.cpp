@@ -1,0 +1,209 @@
+// y += alpha op(A) x and C += alpha op(A) B, A stored by diagonals. Outputs are only added to.
+#include "common/simd.h"
+#include "spblas/dia/dia.h"
+#include "spblas/dia/vectors.h"
+#include <algorithm>
+#include <climits>
+#include <cstdint>
+#include <iterator>
+
+namespace zqr::spblas {
+namespace {
+
+// What a stored diagonal adds to the rows [from, to) of y: y_i += (alpha a_i) x_i
+template <class T> struct Term {
+    int from, to;
+    const T *a, *x;  // for row `from`
+    bool conjugated, subtract;
+};
+
+// alpha a or alpha conj(a), with alpha prepared
+template <class T> struct Factor {
+    Pack<T> re, im;
+
+    ZQR_INLINE void set(T alpha, bool conjugated)
+    {
+        re = all(alpha);
+        if constexpr (is_complex<T>) {
+            im = all(conjugated ? T(alpha.im, alpha.im) : T(-alpha.im, alpha.im));
+            re = all(conjugated ? T(alpha.re, -alpha.re) : T(alpha.re, alpha.re));
+        }
+    }
+    ZQR_INLINE Pack<T> operator()(Pack<T> a) const
+    {
+        if constexpr (is_complex<T>) return {a.v * re.v + exchange<sizeof(T) / 8>(a.v) * im.v};
+        else return {a.v * re.v};
+    }
+};
+
+// y is loaded and stored once for this many terms. Complex ones take more registers.
+template <class T> constexpr int most_terms = is_complex<T> ? 4 : 6;
+
+template <int count, class T>
+void add_terms(T alpha, const Term<T>* const* terms, int from, int to, T* y, int ldx, int ldy, int columns)
+{
+    Factor<T> factors[count];
+    const T *a[count], *x[count];
+    for (int k = 0; k < count; k++) {
+        const Term<T>& t = *terms[k];
+        factors[k].set(t.subtract ? -alpha : alpha, t.conjugated);
+        a[k] = t.a + (from - t.from), x[k] = t.x + (from - t.from);
+    }
+    y += from;
+    for (int c = 0; c < columns; c++) {
+        sweep<T>(to - from, 0, [&](auto at) ZQR_LAMBDA {
+            Pack<T> sum = at.load(y);
+            unroll<count>([&](auto k) ZQR_LAMBDA { sum += factors[k](at.load(a[k])) * at.load(x[k]); });
+            at.store(y, sum);
+        });
+        for (auto& p : x) p += ldx;
+        y += ldy;
+    }
+}
+
+// Calls use(from, to) for tiles of n places; the last one takes the rest.
+template <class Use> void each_tile(int n, int size, Use use)
+{
+    for (int from = 0, to; from < n; from = to) {
+        to = n - from < 2 * size ? n : from + size;
+        use(from, to);
+    }
+}
+
+template <class T> struct Product {
+    Letters name;
+    int m, k;  // of op(A)
+    T alpha;
+    Diagonals<T> a;
+    const T* x;
+    T* y;
+    bool matrix;
+    int columns = 1, ldx = 0, ldy = 0;
+
+    Term<T> terms[32] = {};
+    int waiting = 0;
+
+    void add(const Term<T>& t)
+    {
+        terms[waiting++] = t;
+        if (waiting == (int)std::size(terms)) flush();
+    }
+
+    // Several columns go by strips of rows, whose elements of A stay in the cache. Each row gets its terms in their order.
+    void flush()
+    {
+        int first = INT_MAX, last = INT_MIN;
+        for (int i = 0; i < waiting; i++) first = std::min(first, terms[i].from), last = std::max(last, terms[i].to);
+        for (int row = first, end; row < last; row = end) {
+            end = columns > 1 && last - row > 512 ? row + 512 : last;
+            for (int i = 0; i < waiting; i += most_terms<T>) {
+                add_rows(row, end, terms + i, std::min(waiting - i, most_terms<T>));
+            }
+        }
+        waiting = 0;
+    }
+
+    // A few terms, piece by piece of the rows that the same ones reach
+    void add_rows(int row, int last, const Term<T>* few, int count)
+    {
+        for (int end; row < last; row = end) {
+            const Term<T>* active[most_terms<T>];
+            int n = 0;
+            end = last;
+            for (const Term<T>* t = few; t < few + count; t++) {
+                if (t->from > row) end = std::min(end, t->from);
+                else if (t->to > row) active[n++] = t, end = std::min(end, t->to);
+            }
+            unroll<most_terms<T>>([&](auto k) ZQR_LAMBDA {
+                if (n == k + 1) add_terms<k + 1>(alpha, active, row, end, y, ldx, ldy, columns);
+            });
+        }
+    }
+
+    // The skew kernels of op t read the triangle that they do not name, and that as its transpose.
+    bool swaps() const { return name.structure == 'a' && name.op == 't'; }
+    bool transposed() const { return !uses(name).row || swaps(); }
+    int64_t distance(int j) const { return transposed() ? -(int64_t)a.distances[j] : a.distances[j]; }
+    bool uses_diagonal(int distance) const
+    {
+        if (name.structure == 'g') return true;
+        if (distance == 0) return name.diagonal == 'n';
+        return (distance < 0) == (name.triangle == (swaps() ? 'u' : 'l'));
+    }
+
+    // Rows [top, bottom) and columns [left, right) of op(A), diagonal by diagonal
+    void add_tile(int top, int bottom, int left, int right)
+    {
+        const Uses use = uses(name);
+        for (int j = 0; j < a.count; j++) {
+            if (!uses_diagonal(a.distances[j])) continue;
+            const int64_t first = std::max<int64_t>(top, left - distance(j)), last = std::min<int64_t>(bottom, right - distance(j));
+            if (first >= last) continue;
+
+            const int from = first, to = last, d = distance(j);
+            const T* values = a.column(j) + from + (transposed() ? d : 0);
+            const auto term = [&](Uses::Use how) {
+                return Term<T>{from, to, values, x + from + d, how == Uses::conjugated, false};
+            };
+            if (!use.both()) add(term(use.row ? use.row : use.column));
+            else if (d == 0) add(term(name.conjugates() ? Uses::conjugated : Uses::plain));
+            else {
+                const Term<T> mirrored = {from + d, to + d, values, x + from, use.column == Uses::conjugated, use.subtract};
+                // A row of C gets a diagonal's terms from the top down, one of y that of its own element first.
+                const bool mirrored_first = matrix && d > 0;
+                if (mirrored_first) add(mirrored);
+                add(term(use.row));
+                if (!mirrored_first) add(mirrored);
+            }
+        }
+        flush();
+    }
+
+    void add_diagonal()
+    {
+        for (int j = 0; j < a.count; j++) {
+            if (a.distances[j]) continue;
+            const T* d = a.column(j);
+            if (matrix) add({0, m, d, x, name.conjugates(), false});
+            else for (int i = 0; i < m; i++) y[i] += (alpha * x[i]) * (name.conjugates() ? conj(d[i]) : d[i]);
+        }
+        flush();
+    }
+
+    void run()
+    {
+        if (name.structure == 'd') return add_diagonal();
+        if (name.unit())
+            for (int c = 0; c < columns; c++) axpy(m, alpha, x + c * ldx, y + c * ldy);
+        int64_t lowest = INT_MAX, highest = INT_MIN;
+        for (int j = 0; j < a.count; j++) lowest = std::min(lowest, distance(j)), highest = std::max(highest, distance(j));
+        each_tile(m, 20000, [&](int top, int bottom) {
+            each_tile(k, 5000, [&](int left, int right) {
+                if (left < bottom + highest && right > top + lowest) add_tile(top, bottom, left, right);
+            });
+        });
+    }
+};
+
+template <class T, Letters name>
+void dia_mvout_par(const int*, const int*, const int* m, const int* k, const T* alpha, const T* val, const int* lval,
+                   const int* idiag, const int* ndiag, const T* x, T* y)
+{
+    Product<T>{name, *m, *k, *alpha, {val, *lval, idiag, *ndiag}, x, y, false}.run();
+}
+
+template <class T, Letters name>
+void dia_mmout_par(const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val,
+                   const int* lval, const int* idiag, const int* ndiag, const T* b, const int* ldb, const void*, T* c,
+                   const int* ldc)
+{
+    const int skipped = *first - 1;
+    b += skipped * *ldb, c += skipped * *ldc;
+    Product<T>{name, *m, *k, *alpha, {val, *lval, idiag, *ndiag}, b, c, true, *last - skipped, *ldb, *ldc}.run();
+}
+} // namespace
+
+ZQR_SPBLAS_ALL_DIA_PRODUCTS(ZQR_SPBLAS_EXPORT, mvout_par)
+ZQR_SPBLAS_ALL_DIA_PRODUCTS(ZQR_SPBLAS_EXPORT, mmout_par)
+
+} // namespace zqr::spblas
