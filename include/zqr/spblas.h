@@ -68,6 +68,116 @@ ZQR_SPBLAS_CSR_PRODUCTS(ZQR_SPBLAS_DECLARE, z)
 ZQR_SPBLAS_CSR_CONJUGATE_PRODUCTS(ZQR_SPBLAS_DECLARE, c)
 ZQR_SPBLAS_CSR_CONJUGATE_PRODUCTS(ZQR_SPBLAS_DECLARE, z)
 
+/* ---- Diagonals
+
+   Column j of val, of lval elements, holds the stored diagonal j, whose distance idiag[j] is column - row: the element of
+   row i is val[i + j * lval]. What lies outside the matrix is not read. Dense matrices are stored by columns.
+
+   y += alpha op(A) x and C += alpha op(A) B, the latter for the columns first to last; mv kernels do all the work whatever
+   these are. op(A) has m rows and k columns. Symmetric, Hermitian and skew matrices need as many numbers in x as in y. With
+   structure a, op t takes the values from the other triangle than the one it names. */
+#define ZQR_SPBLAS_dia_mvout_par(T)                                                                              \
+    (const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val, const int* lval, \
+     const int* idiag, const int* ndiag, const T* x, T* y)
+#define ZQR_SPBLAS_dia_mmout_par(T)                                                                              \
+    (const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val, const int* lval, \
+     const int* idiag, const int* ndiag, const T* b, const int* ldb, const void* unused, T* c, const int* ldc)
+
+#define ZQR_SPBLAS_DIA(X, t, form, task, ...) X(t, form, task, 1, f, __VA_ARGS__)
+#define ZQR_SPBLAS_DIA_OP(X, type, task, op)                        \
+    ZQR_SPBLAS_DIA(X, type, dia, task, op, g, _, _)                 \
+    ZQR_SPBLAS_SKEW(ZQR_SPBLAS_DIA, X, type, dia, task, op)         \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_DIA, X, type, dia, task, op, t)
+#define ZQR_SPBLAS_DIA_PRODUCTS(X, type, task)                                                        \
+    ZQR_SPBLAS_DIA_OP(X, type, task, n) ZQR_SPBLAS_DIA_OP(X, type, task, t)                              \
+    ZQR_SPBLAS_DIA(X, type, dia, task, n, d, _, n) ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_DIA, X, type, dia, task, n, s)
+#define ZQR_SPBLAS_DIA_COMPLEX_PRODUCTS(X, type, task)                                                \
+    ZQR_SPBLAS_DIA_PRODUCTS(X, type, task) ZQR_SPBLAS_DIA_OP(X, type, task, c)                           \
+    ZQR_SPBLAS_DIA(X, type, dia, task, c, d, _, n) ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_DIA, X, type, dia, task, c, s) \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_DIA, X, type, dia, task, n, h)                                    \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_DIA, X, type, dia, task, t, h)
+#define ZQR_SPBLAS_ALL_DIA_PRODUCTS(X, task)                                              \
+    ZQR_SPBLAS_DIA_PRODUCTS(X, s, task) ZQR_SPBLAS_DIA_PRODUCTS(X, d, task)               \
+    ZQR_SPBLAS_DIA_COMPLEX_PRODUCTS(X, c, task) ZQR_SPBLAS_DIA_COMPLEX_PRODUCTS(X, z, task)
+
+ZQR_SPBLAS_ALL_DIA_PRODUCTS(ZQR_SPBLAS_DECLARE, mvout_par)
+ZQR_SPBLAS_ALL_DIA_PRODUCTS(ZQR_SPBLAS_DECLARE, mmout_par)
+
+/* Solves op(A) x = y and op(A) X = B in place, where A is a triangle, whose distances must increase. find_diag_par tells
+   the places that a solve needs, counted from 1: dfirst to dlast are the diagonals beside the main one, tfirst to tlast
+   include it. dinfo is -1 if the main diagonal is needed and not stored. */
+#define ZQR_SPBLAS_FIND_DIAGONALS(triangle)                                                                         \
+    void zqr_spblas_r7v_find_diag_par_##triangle(const int* idiag, const int* ndiag, int* dfirst, int* dlast,       \
+                                                 int* tfirst, int* tlast, int* dinfo);
+ZQR_SPBLAS_FIND_DIAGONALS(ln) ZQR_SPBLAS_FIND_DIAGONALS(lu) ZQR_SPBLAS_FIND_DIAGONALS(un) ZQR_SPBLAS_FIND_DIAGONALS(uu)
+
+#define ZQR_SPBLAS_dia_svout_seq(T, ...)                                                                            \
+    (const int* m, const T* val, const int* lval, const int* idiag, T* y, const int* dfirst, const int* dlast __VA_ARGS__)
+#define ZQR_SPBLAS_dia_smout_par(T, ...)                                                                            \
+    (const int* first, const int* last, const int* m, const T* val, const int* lval, const int* idiag,              \
+     const void* unused, T* b, const int* ldb, const int* dfirst, const int* dlast __VA_ARGS__)
+/* What follows dlast, by triangle and diagonal */
+#define ZQR_SPBLAS_PLACES_ln , const int *tfirst, const int *tlast
+#define ZQR_SPBLAS_PLACES_un , const int* tfirst
+#define ZQR_SPBLAS_PLACES_lu
+#define ZQR_SPBLAS_PLACES_uu
+
+#define ZQR_SPBLAS_DIA_SOLVES(X, type, task)                       \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_DIA, X, type, dia, task, n, t) \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_DIA, X, type, dia, task, t, t)
+#define ZQR_SPBLAS_ALL_DIA_SOLVES(X, task)                              \
+    ZQR_SPBLAS_DIA_SOLVES(X, s, task) ZQR_SPBLAS_DIA_SOLVES(X, d, task) \
+    ZQR_SPBLAS_DIA_SOLVES(X, c, task) ZQR_SPBLAS_DIA_SOLVES(X, z, task) \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_DIA, X, c, dia, task, c, t)         \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_DIA, X, z, dia, task, c, t)
+
+#define ZQR_SPBLAS_DECLARE_SOLVE(t, form, task, base, layout, op, structure, triangle, diagonal) \
+    void ZQR_SPBLAS_NAME(t, form, task, base, layout, op, structure, triangle, diagonal)         \
+        ZQR_SPBLAS_##form##_##task(ZQR_SPBLAS_TYPE_##t, ZQR_SPBLAS_PLACES_##triangle##diagonal);
+ZQR_SPBLAS_ALL_DIA_SOLVES(ZQR_SPBLAS_DECLARE_SOLVE, svout_seq)
+ZQR_SPBLAS_ALL_DIA_SOLVES(ZQR_SPBLAS_DECLARE_SOLVE, smout_par)
+
+/* The same where A is diagonal: every stored diagonal of distance 0 divides. */
+#define ZQR_SPBLAS_DIA_DIVISIONS(X, task)                                                             \
+    ZQR_SPBLAS_DIA(X, s, dia, task, n, d, _, n) ZQR_SPBLAS_DIA(X, d, dia, task, n, d, _, n)           \
+    ZQR_SPBLAS_DIA(X, c, dia, task, n, d, _, n) ZQR_SPBLAS_DIA(X, z, dia, task, n, d, _, n)           \
+    ZQR_SPBLAS_DIA(X, c, dia, task, c, d, _, n) ZQR_SPBLAS_DIA(X, z, dia, task, c, d, _, n)
+#define ZQR_SPBLAS_DIVIDE_svout_seq(T) \
+    (const int* m, const T* val, const int* lval, const int* idiag, const int* ndiag, T* y)
+#define ZQR_SPBLAS_DIVIDE_smout_seq(T)                                                                        \
+    (const int* m, const int* n, const T* val, const int* lval, const int* idiag, const int* ndiag, T* b,     \
+     const int* ldb)
+#define ZQR_SPBLAS_DECLARE_DIVISION(t, form, task, ...) \
+    void ZQR_SPBLAS_NAME(t, form, task, __VA_ARGS__) ZQR_SPBLAS_DIVIDE_##task(ZQR_SPBLAS_TYPE_##t);
+ZQR_SPBLAS_DIA_DIVISIONS(ZQR_SPBLAS_DECLARE_DIVISION, svout_seq)
+ZQR_SPBLAS_DIA_DIVISIONS(ZQR_SPBLAS_DECLARE_DIVISION, smout_seq)
+
+/* ---- Skylines
+
+   A triangle line by line: the rows of a lower one, the columns of an upper one. Line j holds its elements from the first
+   one that is stored to the diagonal at val[pntr[j] - pntr[0]] and after. Matrices have n rows, dense ones are stored by
+   columns. The kernels need not know which triangle it is: `lower` and `plain` are flags, of which only counts whether
+   both are set or neither; set `plain` for A and not for its transpose. With `diagonal` 0 products leave the diagonal out,
+   and solves take it for ones.
+
+       mmgk    C += alpha op(A) B for the triangle itself
+       mmsk    C += alpha A B where A is symmetric
+       mmkk    C += alpha op(A) B where A is skew-symmetric: lower rows minus their mirror image
+       svk     solves op(A) x = y in place */
+#define ZQR_SPBLAS_SKYLINE(l, T)                                                                                    \
+    void zqr_spblas_r7v_##l##skymmgk(const int* plain, const void* unused, const int* n, const int* columns,        \
+                                     const int* lower, const int* diagonal, const T* alpha, const T* val,           \
+                                     const int* pntr, const T* b, const int* ldb, T* c, const int* ldc);            \
+    void zqr_spblas_r7v_##l##skymmsk(const void* unused, const int* n, const int* columns, const int* diagonal,     \
+                                     const T* alpha, const T* val, const int* pntr, const T* b, const int* ldb,     \
+                                     T* c, const int* ldc);                                                         \
+    void zqr_spblas_r7v_##l##skymmkk(const int* plain, const void* unused, const int* n, const int* columns,        \
+                                     const int* lower, const T* alpha, const T* val, const int* pntr, const T* b,   \
+                                     const int* ldb, T* c, const int* ldc);                                         \
+    void zqr_spblas_r7v_##l##skysvk(const int* plain, const void* unused, const int* lower, const int* diagonal,    \
+                                    const int* n, const T* val, const int* pntr, T* x);
+ZQR_SPBLAS_SKYLINE(s, float) ZQR_SPBLAS_SKYLINE(d, double) ZQR_SPBLAS_SKYLINE(c, void) ZQR_SPBLAS_SKYLINE(z, void)
+
 #ifdef __cplusplus
 }
 #endif

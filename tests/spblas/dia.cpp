@@ -1,33 +1,15 @@
 // Every kernel for matrices stored by diagonals, on small integers: all sums are exact, in whatever order.
-#include "spblas/common/letters.h"
+#include "dense.h"
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
-#include <gtest/gtest.h>
 #include <type_traits>
-#include <vector>
 
-namespace zqr {
+namespace zqr::spblas {
 namespace {
 
-using Kernel = void(const void*, ...);
-using Name = spblas::Letters;
+using Routine = void(const void*, ...);
 
 const float nan = NAN;
-template <class T> T number()
-{
-    const auto digit = [] { return Real<T>(rand() % 9 - 4); };
-    if constexpr (is_complex<T>) {
-        const auto re = digit();
-        return {re, digit()};
-    } else return digit();
-}
-template <class T> std::vector<T> numbers(size_t n)
-{
-    std::vector<T> v(n);
-    for (auto& x : v) x = number<T>();
-    return v;
-}
 
 // A matrix with `rows` rows, of which what lies outside it is not a number
 template <class T> struct Matrix {
@@ -38,7 +20,7 @@ template <class T> struct Matrix {
     Matrix(int rows, int columns, std::vector<int> stored)
         : rows(rows), columns(columns), ld(rows + 2), distances(std::move(stored)), values(distances.size() * ld, T(nan))
     {
-        each([](int, int, T& value) { value = number<T>(); });
+        each([](int, int, T& value) { value = small_integer<T>(); });
     }
     template <class Use> void each(Use use)
     {
@@ -52,7 +34,7 @@ template <class T> struct Matrix {
 };
 
 // Calls use(row, column, value) for each element of op(A) that a stored one stands for.
-template <class T, class Use> void use_element(Name name, int i, int j, T a, Use use)
+template <class T, class Use> void use_element(Letters name, int i, int j, T a, Use use)
 {
     const auto [base, layout, op, structure, triangle, diagonal] = name;
     const T given = op == 'c' ? conj(a) : a;
@@ -73,7 +55,7 @@ template <class T, class Use> void use_element(Name name, int i, int j, T a, Use
     }
 }
 
-template <class T> void add_product(Name name, int m, Matrix<T>& a, T alpha, const T* x, T* y)
+template <class T> void add_product(Letters name, int m, Matrix<T>& a, T alpha, const T* x, T* y)
 {
     if (name.diagonal == 'u')
         for (int i = 0; i < m; i++) y[i] += alpha * x[i];
@@ -82,29 +64,44 @@ template <class T> void add_product(Name name, int m, Matrix<T>& a, T alpha, con
     });
 }
 
-template <class T> std::string describe(Name name, bool matrix)
+template <class T> void check_product(const Kernel& kernel, bool matrix, int m, int k, const std::vector<int>& stored)
 {
-    return std::string(&name.op, 4) + (matrix ? " matrix" : " vector") + " of " + std::to_string(sizeof(T)) + " bytes";
-}
-
-template <class T> void check_product(Kernel* kernel, bool matrix, Name name, int m, int k, const std::vector<int>& stored)
-{
-    SCOPED_TRACE(describe<T>(name, matrix) + ", " + std::to_string(m) + " x " + std::to_string(k));
+    const Letters name = kernel.letters;
     const bool transposed = name.op != 'n' && (name.structure == 'g' || name.structure == 't');
     Matrix<T> a(transposed ? k : m, transposed ? m : k, stored);
     const int most = std::max(m, k), count = stored.size(), columns = matrix ? 6 : 1, ldb = most + 1, ldc = most + 3;
     const int first = matrix ? 2 : 1, last = matrix ? 5 : 1;
-    const T alpha = number<T>();
-    const auto b = numbers<T>(ldb * columns);
-    auto c = numbers<T>(ldc * columns), want = c;
+    const T alpha = small_integer<T>(), *values = a.values.data();
+    const auto b = small_integers<T>(ldb * columns);
+    auto c = small_integers<T>(ldc * columns), want = c;
     for (int j = first - 1; j < last; j++) add_product(name, m, a, alpha, &b[j * ldb], &want[j * ldc]);
 
-    const T* values = a.values.data();
+    const auto call = (Routine*)kernel.call;
     if (matrix) {
-        kernel(&first, &last, &m, &k, &alpha, values, &a.ld, stored.data(), &count, b.data(), &ldb, nullptr, c.data(), &ldc);
-        kernel(&last, &first, &m, &k, &alpha, values, &a.ld, stored.data(), &count, b.data(), &ldb, nullptr, c.data(), &ldc);
-    } else kernel(nullptr, nullptr, &m, &k, &alpha, values, &a.ld, stored.data(), &count, b.data(), c.data());
-    EXPECT_TRUE(c == want);
+        call(&first, &last, &m, &k, &alpha, values, &a.ld, stored.data(), &count, b.data(), &ldb, nullptr, c.data(), &ldc);
+        call(&last, &first, &m, &k, &alpha, values, &a.ld, stored.data(), &count, b.data(), &ldb, nullptr, c.data(), &ldc);
+    } else call(nullptr, nullptr, &m, &k, &alpha, values, &a.ld, stored.data(), &count, b.data(), c.data());
+    EXPECT_TRUE(c == want) << m << " x " << k;
+}
+
+template <class T> void check_products(const Kernel& kernel, bool matrix)
+{
+    const struct { int m, k; std::vector<int> distances; } cases[] = {
+        {7, 7, {-2, 0, 3, -2, 1, 0}}, {1, 1, {0}}, {9, 9, {-1, 40, INT32_MIN, INT32_MAX, -9, 8, 1}}, {6, 11, {3, -4, 0, 9}},
+        {11, 6, {-7, 0, 3}}, {5, 5, {}}, {0, 0, {0}}, {21000, 10200, {-11000, 1, 0, -1, 4000}}, {10200, 10200, {-6000, 0, 1, -1}},
+    };
+    for (const auto& [m, k, distances] : cases) {
+        // Tiles are the same for all types.
+        if ((m == k || kernel.letters.structure == 'g') && (m < 1000 || std::is_same_v<T, double>))
+            check_product<T>(kernel, matrix, m, k, distances);
+    }
+}
+template <class T> void dia_mvout_par(const Kernel& kernel) { check_products<T>(kernel, false); }
+template <class T> void dia_mmout_par(const Kernel& kernel) { check_products<T>(kernel, true); }
+
+TEST(Dia, Products)
+{
+    run({ZQR_SPBLAS_ALL_DIA_PRODUCTS(KERNEL, mvout_par) ZQR_SPBLAS_ALL_DIA_PRODUCTS(KERNEL, mmout_par)});
 }
 
 template <class T> T pivot()
@@ -115,13 +112,15 @@ template <class T> T pivot()
 }
 
 // Unknowns are integers and pivots powers of two, some times i: solutions are exact too.
-template <class T> void check_solve(Kernel* kernel, bool matrix, Name name, int m, const std::vector<int>& stored)
+template <class T> void check_solve(const Kernel& kernel, bool matrix, int m, const std::vector<int>& stored)
 {
-    SCOPED_TRACE(describe<T>(name, matrix) + ", order " + std::to_string(m));
+    const Letters name = kernel.letters;
     Matrix<T> a(m, m, stored);
     a.each([&](int i, int j, T& value) { if (i == j) value = pivot<T>(); });
-    const int columns = matrix ? 9 : 1, ld = m + 2, first = matrix ? 2 : 1, last = matrix ? 8 : 1, count = stored.size();
-    const auto x = numbers<T>(ld * columns);
+    const bool diagonal = name.structure == 'd';
+    const int columns = matrix ? 9 : 1, ld = m + 2, first = matrix && !diagonal ? 2 : 1, last = matrix ? 8 : 1;
+    const int count = stored.size();
+    const auto x = small_integers<T>(ld * columns);
     auto b = x;
     for (int c = first - 1; c < last; c++) {
         std::fill_n(&b[c * ld], m, T(0));
@@ -129,57 +128,40 @@ template <class T> void check_solve(Kernel* kernel, bool matrix, Name name, int 
     }
 
     const bool lower = name.triangle == 'l', unit = name.unit();
-    int dfirst, dlast, tfirst, tlast, info;
     const auto find = lower ? unit ? zqr_spblas_r7v_find_diag_par_lu : zqr_spblas_r7v_find_diag_par_ln
                             : unit ? zqr_spblas_r7v_find_diag_par_uu : zqr_spblas_r7v_find_diag_par_un;
+    int dfirst, dlast, tfirst, tlast, info;
     find(stored.data(), &count, &dfirst, &dlast, &tfirst, &tlast, &info);
     const auto call = [&](auto... places) {
+        const auto call = (Routine*)kernel.call;
         const T* values = a.values.data();
-        if (matrix) kernel(&first, &last, &m, values, &a.ld, stored.data(), nullptr, b.data(), &ld, &dfirst, &dlast, places...);
-        else kernel(&m, values, &a.ld, stored.data(), b.data(), &dfirst, &dlast, places...);
+        if (matrix) call(&first, &last, &m, values, &a.ld, stored.data(), nullptr, b.data(), &ld, &dfirst, &dlast, places...);
+        else call(&m, values, &a.ld, stored.data(), b.data(), &dfirst, &dlast, places...);
     };
-    if (unit) call();
+    if (diagonal && matrix) ((Routine*)kernel.call)(&m, &last, a.values.data(), &a.ld, stored.data(), &count, b.data(), &ld);
+    else if (diagonal) ((Routine*)kernel.call)(&m, a.values.data(), &a.ld, stored.data(), &count, b.data());
+    else if (unit) call();
     else if (lower) call(&tfirst, &tlast);
     else call(&tfirst);
-    EXPECT_TRUE(b == x);
+    EXPECT_TRUE(b == x) << "order " << m;
 }
 
-// check(number, kernel, its letters) for each name of a list
-#define CHECK(t, form, task, base, layout, op, structure, triangle, diagonal)                               \
-    check(spblas::Number_##t(), (Kernel*)ZQR_SPBLAS_NAME(t, form, task, base, layout, op, structure, triangle, diagonal), \
-          Name{#base[0], #layout[0], #op[0], #structure[0], #triangle[0], #diagonal[0]});
-
-TEST(Dia, Products)
+template <class T> void check_solves(const Kernel& kernel, bool matrix)
 {
-    const struct { int m, k; std::vector<int> distances; } cases[] = {
-        {7, 7, {-2, 0, 3, -2, 1, 0}}, {1, 1, {0}}, {9, 9, {-1, 40, INT32_MIN, INT32_MAX, -9, 8, 1}}, {6, 11, {3, -4, 0, 9}},
-        {11, 6, {-7, 0, 3}}, {5, 5, {}}, {0, 0, {0}}, {21000, 10200, {-11000, 1, 0, -1, 4000}}, {10200, 10200, {-6000, 0, 1, -1}},
+    const struct { int m; std::vector<int> distances; } cases[] = {
+        {9, {-4, -1, 0, 1, 3}}, {10, {-7, -5, -3, 0, 2, 3}}, {1, {-1, 0, 1}}, {1, {0}}, {6, {0}}, {5, {-7, 0, 6}},
+        {300, {-90, -1, 0, 1, 20}}, {400, {-150, -80, -70, 0, 65, 66, 399}}, {0, {-1, 0, 1}},
     };
-    bool matrix = false;
-    const auto check = [&]<class T>(T, Kernel* kernel, Name name) {
-        for (const auto& [m, k, distances] : cases) {
-            // Tiles are the same for all types.
-            if ((m == k || name.structure == 'g') && (m < 1000 || std::is_same_v<T, double>)) check_product<T>(kernel, matrix, name, m, k, distances);
-        }
-    };
-    ZQR_SPBLAS_ALL_DIA_PRODUCTS(CHECK, mvout_par)
-    matrix = true;
-    ZQR_SPBLAS_ALL_DIA_PRODUCTS(CHECK, mmout_par)
+    for (const auto& [m, distances] : cases) check_solve<T>(kernel, matrix, m, distances);
 }
+template <class T> void dia_svout_seq(const Kernel& kernel) { check_solves<T>(kernel, false); }
+template <class T> void dia_smout_par(const Kernel& kernel) { check_solves<T>(kernel, true); }
+template <class T> void dia_smout_seq(const Kernel& kernel) { check_solves<T>(kernel, true); }
 
 TEST(Dia, Solves)
 {
-    const struct { int m; std::vector<int> distances; } cases[] = {
-        {9, {-4, -1, 0, 1, 3}}, {10, {-7, -5, -3, 0, 2, 3}}, {1, {-1, 0, 1}}, {1, {0}}, {6, {0}}, {5, {-7, 0, 6}}, {300, {-90, -1, 0, 1, 20}},
-        {400, {-150, -80, -70, 0, 65, 66, 399}}, {0, {-1, 0, 1}},
-    };
-    bool matrix = false;
-    const auto check = [&]<class T>(T, Kernel* kernel, Name name) {
-        for (const auto& [m, distances] : cases) check_solve<T>(kernel, matrix, name, m, distances);
-    };
-    ZQR_SPBLAS_ALL_DIA_SOLVES(CHECK, svout_seq)
-    matrix = true;
-    ZQR_SPBLAS_ALL_DIA_SOLVES(CHECK, smout_par)
+    run({ZQR_SPBLAS_ALL_DIA_SOLVES(KERNEL, svout_seq) ZQR_SPBLAS_ALL_DIA_SOLVES(KERNEL, smout_par)
+         ZQR_SPBLAS_DIA_DIVISIONS(KERNEL, svout_seq) ZQR_SPBLAS_DIA_DIVISIONS(KERNEL, smout_seq)});
 }
 
 // Numbers that only the documented order of additions leaves over
@@ -227,15 +209,6 @@ TEST(Dia, DivisionByTheDiagonal)
     const float want[] = {2, 1, 1, -INFINITY, 1 / 3.f, 7, 1, 0, 0, INFINITY, 1, 7};
     zqr_spblas_r7v_sdia1nd_nf__smout_seq(&m, &n, a, &ld, distances, &count, b, &ld);
     for (int i = 0; i < 12; i++) EXPECT_EQ(b[i], want[i]) << i;
-
-    const int one = 1, zero = 0;
-    const Cx<double> i(0, 1);
-    Cx<double> y = 1;
-    zqr_spblas_r7v_zdia1nd_nf__svout_seq(&one, &i, &one, &zero, &one, &y);
-    EXPECT_EQ(y, Cx<double>(0, -1));
-    y = 1;
-    zqr_spblas_r7v_zdia1cd_nf__svout_seq(&one, &i, &one, &zero, &one, &y);
-    EXPECT_EQ(y, i);
 }
 
 // Columns that share their storage: every step is done once for each.
@@ -276,4 +249,4 @@ TEST(Dia, FindDiagonals)
 }
 
 } // namespace
-} // namespace zqr
+} // namespace zqr::spblas

@@ -1,41 +1,29 @@
 // Skyline products and solves on small integers, whose sums are exact
-#include "common/zqr.h"
+#include "dense.h"
 #include <cmath>
-#include <cstdlib>
-#include <gtest/gtest.h>
-#include <vector>
-#include <zqr/spblas.h>
 
-namespace zqr {
+namespace zqr::spblas {
 namespace {
 
-using Kernel = void(const void*, ...);
-struct Kernels { Kernel *triangle, *symmetric, *skew, *solve; };
+using Routine = void(const void*, ...);
+struct Routines { Routine *triangle, *symmetric, *skew, *solve; };
 
-template <class T> T number()
-{
-    if constexpr (is_complex<T>) return {Real<T>(rand() % 9 - 4), Real<T>(rand() % 9 - 4)};
-    else return T(rand() % 9 - 4);
-}
-
-template <class T> void check(const Kernels& kernels, int n, int base)
+template <class T> void check(const Routines& routines, int n, int base)
 {
     // The lower triangle, in full and in lines
     std::vector<T> full(n * n), values;
     std::vector<int> pointers = {base};
     for (int i = 0; i < n; i++) {
         for (int j = rand() % (i + 1); j <= i; j++) {
-            const T t = i == j ? T(1 << rand() % 3) : number<T>();
+            const T t = i == j ? T(1 << rand() % 3) : small_integer<T>();
             full[i * n + j] = t;
             values.push_back(t);
         }
         pointers.push_back(base + values.size());
     }
     const int columns = 3, ldb = n + 1, ldc = n + 2;
-    const T alpha = number<T>();
-    std::vector<T> b(ldb * columns), c(ldc * columns);
-    for (T& t : b) t = number<T>();
-    for (T& t : c) t = number<T>();
+    const T alpha = small_integer<T>();
+    const auto b = small_integers<T>(ldb * columns), c = small_integers<T>(ldc * columns);
 
     // c + alpha A b, with A(i, j) = element(i, j)
     const auto with_product = [&](auto element) {
@@ -52,29 +40,29 @@ template <class T> void check(const Kernels& kernels, int n, int base)
         const auto element = [&](int i, int j) { return by_rows ? lower(i, j) : lower(j, i); };
         for (const int diagonal : {0, 3}) {
             auto y = c;
-            kernels.triangle(&form, nullptr, &n, &columns, &other, &diagonal, &alpha, values.data(), pointers.data(), b.data(), &ldb, y.data(), &ldc);
+            routines.triangle(&form, nullptr, &n, &columns, &other, &diagonal, &alpha, values.data(), pointers.data(), b.data(), &ldb, y.data(), &ldc);
             EXPECT_TRUE(y == with_product([&](int i, int j) { return i != j || diagonal ? element(i, j) : T(0); }));
 
             y = c;
-            kernels.symmetric(nullptr, &n, &columns, &diagonal, &alpha, values.data(), pointers.data(), b.data(), &ldb, y.data(), &ldc);
+            routines.symmetric(nullptr, &n, &columns, &diagonal, &alpha, values.data(), pointers.data(), b.data(), &ldb, y.data(), &ldc);
             EXPECT_TRUE(y == with_product([&](int i, int j) { return i != j ? lower(i, j) + lower(j, i) : diagonal ? lower(i, i) : T(0); }));
 
             std::vector<T> x(n);
             for (int i = 0; i < n; i++)
                 for (int j = 0; j < n; j++) x[i] += (i != j || diagonal ? element(i, j) : T(1)) * b[j];
-            kernels.solve(&form, nullptr, &other, &diagonal, &n, values.data(), pointers.data(), x.data());
+            routines.solve(&form, nullptr, &other, &diagonal, &n, values.data(), pointers.data(), x.data());
             for (int i = 0; i < n; i++) EXPECT_EQ(x[i], b[i]);
         }
         auto y = c;
-        kernels.skew(&form, nullptr, &n, &columns, &other, &alpha, values.data(), pointers.data(), b.data(), &ldb, y.data(), &ldc);
+        routines.skew(&form, nullptr, &n, &columns, &other, &alpha, values.data(), pointers.data(), b.data(), &ldb, y.data(), &ldc);
         EXPECT_TRUE(y == with_product([&](int i, int j) { return element(i, j) - element(j, i); }));
     }
 }
 
 #define CHECK(l, T)                                                                                                     \
     for (const int n : {0, 1, 2, 9})                                                                                    \
-        check<T>({(Kernel*)zqr_spblas_r7v_##l##skymmgk, (Kernel*)zqr_spblas_r7v_##l##skymmsk,                           \
-                  (Kernel*)zqr_spblas_r7v_##l##skymmkk, (Kernel*)zqr_spblas_r7v_##l##skysvk}, n, n % 2);
+        check<T>({(Routine*)zqr_spblas_r7v_##l##skymmgk, (Routine*)zqr_spblas_r7v_##l##skymmsk,                           \
+                  (Routine*)zqr_spblas_r7v_##l##skymmkk, (Routine*)zqr_spblas_r7v_##l##skysvk}, n, n % 2);
 TEST(Skyline, ProductsAndSolves) { ZQR_SDCZ(CHECK) }
 
 TEST(Skyline, ZeroDivisor)
@@ -88,4 +76,4 @@ TEST(Skyline, ZeroDivisor)
 }
 
 } // namespace
-} // namespace zqr
+} // namespace zqr::spblas
