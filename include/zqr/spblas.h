@@ -178,6 +178,46 @@ ZQR_SPBLAS_DIA_DIVISIONS(ZQR_SPBLAS_DECLARE_DIVISION, smout_seq)
                                     const int* n, const T* val, const int* pntr, T* x);
 ZQR_SPBLAS_SKYLINE(s, float) ZQR_SPBLAS_SKYLINE(d, double) ZQR_SPBLAS_SKYLINE(c, void) ZQR_SPBLAS_SKYLINE(z, void)
 
+/* ---- Blocks of a dense matrix
+
+   A matrix in block sparse rows has m rows of square blocks of order lb. Row i has the blocks number p, at
+   val[p * lb * lb], in the columns of blocks indx[p], for pntrb[i] <= p < pntre[i]; p counts from pntrb[0]. A kernel whose
+   name has cspblas, or a 0, takes blocks and dense matrices by rows and columns of blocks that count from 0; the others
+   take both by columns and count from 1.
+
+   C += alpha op(A) B for all n columns of B and C. Zero-based kernels subtract `shift` from each element of indx, the
+   others add it.
+
+       mmgen   op 1: A, 0: its transpose, 2: its conjugate transpose
+       mmtr    op 1: A, else its transpose; triangle 1: lower, else upper; diagonal 1: as stored, else ones in each block of
+               the diagonal that is stored
+       mmsym   triangle as before; diagonal 0: left out; op 2: the conjugate of a complex matrix
+       mmher   likewise; op 0: A, 1: its transpose
+       mmskew  only the triangle is a choice
+       mmdiag  the diagonal of A for diagonal 1, else of ones
+
+   One-based mmtr, mmskew and mmdiag take one column, whatever n is. */
+#define ZQR_SPBLAS_BLOCK_OPERANDS(T)                                                                                 \
+    const int *m, const int *n, const int *lb, const T *alpha, const T *val, const int *indx, const int *pntrb,      \
+        const int *pntre, const T *b, const int *ldb, T *c, const int *ldc, const int *shift
+#define ZQR_SPBLAS_BLOCK_PRODUCTS(name, T)                                                                           \
+    void zqr_spblas_r7v_##name##bsrmmgen(const int* op, ZQR_SPBLAS_BLOCK_OPERANDS(T));                               \
+    void zqr_spblas_r7v_##name##bsrmmtr(const int* op, const int* triangle, const int* diagonal,                     \
+                                        ZQR_SPBLAS_BLOCK_OPERANDS(T));                                               \
+    void zqr_spblas_r7v_##name##bsrmmsym(const int* op, const int* triangle, const int* diagonal,                    \
+                                         ZQR_SPBLAS_BLOCK_OPERANDS(T));                                              \
+    void zqr_spblas_r7v_##name##bsrmmskew(const int* triangle, ZQR_SPBLAS_BLOCK_OPERANDS(T));                        \
+    void zqr_spblas_r7v_##name##bsrmmdiag(const int* diagonal, ZQR_SPBLAS_BLOCK_OPERANDS(T));
+#define ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(name)                                                                    \
+    void zqr_spblas_r7v_##name##bsrmmher(const int* op, const int* triangle, const int* diagonal,                    \
+                                         ZQR_SPBLAS_BLOCK_OPERANDS(void));
+ZQR_SPBLAS_BLOCK_PRODUCTS(s, float) ZQR_SPBLAS_BLOCK_PRODUCTS(cspblas_s, float)
+ZQR_SPBLAS_BLOCK_PRODUCTS(d, double) ZQR_SPBLAS_BLOCK_PRODUCTS(cspblas_d, double)
+ZQR_SPBLAS_BLOCK_PRODUCTS(c, void) ZQR_SPBLAS_BLOCK_PRODUCTS(cspblas_c, void)
+ZQR_SPBLAS_BLOCK_PRODUCTS(z, void) ZQR_SPBLAS_BLOCK_PRODUCTS(cspblas_z, void)
+ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(c) ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(cspblas_c)
+ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(z) ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(cspblas_z)
+
 #ifdef __cplusplus
 }
 #endif

@@ -1,0 +1,122 @@
+// Products of matrices in block sparse rows with dense matrices. Zero-based matrices have blocks by rows and go with dense
+// matrices by rows, one-based ones have both by columns.
+#include "spblas/bsr/product.h"
+
+namespace zqr::spblas {
+namespace {
+
+using Use = BlockUses::Use;
+
+BlockUses general(int op)
+{
+    const bool plain = op == 1;
+    return {BlockUses::all, Use{plain}, Use{!plain, op != 0}, BlockUses::none, false};
+}
+BlockUses::Part part(int triangle) { return triangle == 1 ? BlockUses::lower : BlockUses::upper; }
+
+BlockUses triangular(int op, int triangle, int diagonal)
+{
+    return {part(triangle), Use{op == 1}, Use{op != 1}, diagonal == 1 ? BlockUses::in_triangle : BlockUses::unit, false};
+}
+BlockUses symmetric(int op, int triangle, int diagonal)
+{
+    const bool conjugated = op == 2;
+    return {part(triangle), {true, conjugated}, {true, conjugated}, diagonal ? BlockUses::apart : BlockUses::none, conjugated};
+}
+// 0 stands for the matrix, 1 for its transpose, unlike anywhere else, and 2 conjugates each element that is stored.
+BlockUses hermitian(int op, int triangle, int diagonal)
+{
+    return {part(triangle), {true, op != 0}, {true, op != 1}, diagonal ? BlockUses::apart : BlockUses::none, op == 2};
+}
+BlockUses skew_symmetric(int triangle) { return {part(triangle), {true}, {true, false, true}, BlockUses::none, false}; }
+BlockUses stored_diagonal() { return {BlockUses::diagonal, {}, {}, BlockUses::apart, false}; }
+
+
+// The elements of A and B and C as a kernel gets them
+template <class T> struct Operands {
+    const int *m, *lb;
+    const T *alpha, *val;
+    const int *indx, *pntrb, *pntre;
+    const T* b;
+    T* c;
+    const int* shift;
+};
+
+template <class T> constexpr BlockRounding vector_rounding(bool general)
+{
+    return {{Alpha::entry, false}, {Alpha::vector, !general && sizeof(T) == 8}, {Alpha::entry, true}, true};
+}
+constexpr BlockRounding matrix_rounding = {{Alpha::entry, false}, {Alpha::entry, false}, {Alpha::entry, false}, false};
+
+// The leading dimensions are read if there are several columns.
+template <bool by_columns, class T>
+void multiply(const BlockUses& uses, const Operands<T>& o, int columns = 1, const int* ldb = nullptr, const int* ldc = nullptr)
+{
+    const int size = *o.lb, base = by_columns ? 1 - *o.shift : *o.shift;
+    const Blocks<T> a = {*o.m, size, o.val, o.indx, o.pntrb, o.pntre, base, by_columns};
+    if (columns == 1) {
+        with_size<2, 3, 4>(size, [&](auto n) {
+            const auto run = uses.part == BlockUses::all
+                ? multiply_blocks<n, vector_rounding<T>(true), T, ByColumns<T, 1>>
+                : multiply_blocks<n, vector_rounding<T>(false), T, ByColumns<T, 1>>;
+            run(0, a.rows, a, uses, *o.alpha, {const_cast<T*>(o.b), 0}, {o.c, 0});
+        });
+    } else {
+        over_columns<!by_columns, 4>(1, columns, o.b, *ldb, o.c, *ldc, [&](auto x, auto y) {
+            multiply_blocks<0, matrix_rounding>(0, a.rows, a, uses, *o.alpha, x, y);
+        });
+    }
+}
+
+// ---- Exported names
+
+#define OPERANDS(T)                                                                                                   \
+    const int *m, const int *n, const int *lb, const T *alpha, const T *val, const int *indx, const int *pntrb,       \
+        const int *pntre, const T *b, const int *ldb, T *c, const int *ldc, const int *shift
+#define GIVEN Operands<T>{m, lb, alpha, val, indx, pntrb, pntre, b, c, shift}
+
+template <class T, bool by_columns> void gen(const int* op, OPERANDS(T))
+{
+    // Other codes than 0, 1 and 2 mean 2 if blocks lie by columns, and else nothing.
+    if (by_columns || (unsigned)*op <= 2) multiply<by_columns>(general(*op), GIVEN, *n, ldb, ldc);
+}
+template <class T, bool by_columns> void sym(const int* op, const int* triangle, const int* diagonal, OPERANDS(T))
+{
+    if ((unsigned)*op <= 2) multiply<by_columns>(symmetric(*op, *triangle, *diagonal), GIVEN, *n, ldb, ldc);
+}
+template <class T, bool by_columns> void her(const int* op, const int* triangle, const int* diagonal, OPERANDS(T))
+{
+    if ((unsigned)*op <= 2) multiply<by_columns>(hermitian(*op, *triangle, *diagonal), GIVEN, *n, ldb, ldc);
+}
+
+// The other kernels for blocks by columns take one column, whatever n is.
+template <class T, bool by_columns> void tr(const int* op, const int* triangle, const int* diagonal, OPERANDS(T))
+{
+    multiply<by_columns>(triangular(*op, *triangle, *diagonal), GIVEN, by_columns ? 1 : *n, ldb, ldc);
+}
+template <class T, bool by_columns> void skew(const int* triangle, OPERANDS(T))
+{
+    multiply<by_columns>(skew_symmetric(*triangle), GIVEN, by_columns ? 1 : *n, ldb, ldc);
+}
+template <class T, bool by_columns> void diag(const int* diagonal, OPERANDS(T))
+{
+    const int columns = by_columns ? 1 : *n;
+    if (*diagonal == 1) return multiply<by_columns>(stored_diagonal(), GIVEN, columns, ldb, ldc);
+    const auto add = [=](int length, const T* x, T* y) {
+        sweep<T>(length, 0, [&](auto at) ZQR_LAMBDA { at.store(y, at.load(y) + at.load(x) * all(*alpha)); });
+    };
+    if (columns == 1) add(*m * *lb, b, c);
+    else for (int i = 0; i < *m * *lb; i++) add(columns, b + i * *ldb, c + i * *ldc);
+}
+
+} // namespace
+
+#define NAME(l, T, kind)                                            \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##bsrmm##kind, kind<T, true>)   \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_cspblas_##l##bsrmm##kind, kind<T, false>)
+#define NAMES(l, T) NAME(l, T, gen) NAME(l, T, sym) NAME(l, T, tr) NAME(l, T, skew) NAME(l, T, diag)
+#define HERMITIAN(l, T) NAME(l, T, her)
+ZQR_SDCZ(NAMES)
+ZQR_CZ(HERMITIAN)
+
+} // namespace zqr::spblas
