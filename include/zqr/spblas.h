@@ -185,7 +185,23 @@ ZQR_SPBLAS_SKYLINE(s, float) ZQR_SPBLAS_SKYLINE(d, double) ZQR_SPBLAS_SKYLINE(c,
    name has cspblas, or a 0, takes blocks and dense matrices by rows and columns of blocks that count from 0; the others
    take both by columns and count from 1.
 
-   C += alpha op(A) B for all n columns of B and C. Zero-based kernels subtract `shift` from each element of indx, the
+   y = alpha A x + beta y for the rows of blocks first to last; and without beta y += alpha A x for symmetric A, given by one
+   triangle, which adds to other rows as well. For an upper triangle x and y begin at row `first`. */
+#define ZQR_SPBLAS_bsr_gemvout_par(T)                                                                                \
+    (const int* first, const int* last, int unused, const int* lb, const T* alpha, const T* val, const int* indx,    \
+     const int* pntrb, const int* pntre, const T* x, const T* beta, T* y)
+#define ZQR_SPBLAS_bsr_mvout_par(T)                                                                                  \
+    (const int* first, const int* last, int unused, const int* lb, const T* alpha, const T* val, const int* indx,    \
+     const int* pntrb, const int* pntre, const T* x, T* y)
+#define ZQR_SPBLAS_BSR_PRODUCTS_OF(X, type)                \
+    ZQR_SPBLAS_BASES(X, type, bsr, gemvout_par, n, g, _, _) \
+    ZQR_SPBLAS_BASES(X, type, bsr, mvout_par, n, s, l, n) ZQR_SPBLAS_BASES(X, type, bsr, mvout_par, n, s, u, n)
+#define ZQR_SPBLAS_BSR_PRODUCTS(X)                                         \
+    ZQR_SPBLAS_BSR_PRODUCTS_OF(X, s) ZQR_SPBLAS_BSR_PRODUCTS_OF(X, d)      \
+    ZQR_SPBLAS_BSR_PRODUCTS_OF(X, c) ZQR_SPBLAS_BSR_PRODUCTS_OF(X, z)
+ZQR_SPBLAS_BSR_PRODUCTS(ZQR_SPBLAS_DECLARE)
+
+/* C += alpha op(A) B for all n columns of B and C. Zero-based kernels subtract `shift` from each element of indx, the
    others add it.
 
        mmgen   op 1: A, 0: its transpose, 2: its conjugate transpose
@@ -217,6 +233,31 @@ ZQR_SPBLAS_BLOCK_PRODUCTS(c, void) ZQR_SPBLAS_BLOCK_PRODUCTS(cspblas_c, void)
 ZQR_SPBLAS_BLOCK_PRODUCTS(z, void) ZQR_SPBLAS_BLOCK_PRODUCTS(cspblas_z, void)
 ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(c) ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(cspblas_c)
 ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(z) ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(cspblas_z)
+
+/* Pieces of solves with the triangle of a matrix, in place. The blocks of a row before and after the one on the diagonal are
+   those on its left and right. One-based kernels take the columns of x one after the other, ldx apart, zero-based ones x by
+   rows. Of a missing block on the diagonal the elements are zero.
+
+       bsr_gauss     solves with the lower triangle if `forward` is set, else with the upper one
+       bsc_gauss     solves with the transpose of the upper triangle if `forward` is set, else of the lower one
+       bsr_invdiag   divides by the diagonals of the blocks on the diagonal; the one-based kernels take one column
+       bsrbv         y += A x for the block that begins at val[*block], and the numbers from x[*row] on */
+#define ZQR_SPBLAS_BLOCK_GAUSS(name, T)                                                                                  \
+    void zqr_spblas_r7v_##name(const int* forward, const int* non_unit, const int* m, const int* n, const int* lb,       \
+                               const T* val, const int* indx, const int* pntrb, const int* pntre, T* x, const int* ldx,  \
+                               const int* shift);
+#define ZQR_SPBLAS_BLOCK_DIVISION(name, T)                                                                               \
+    void zqr_spblas_r7v_##name(const int* m, const int* n, const int* lb, const T* val, const int* indx,                 \
+                               const int* pntrb, const int* pntre, T* x, const int* ldx, const int* shift);
+#define ZQR_SPBLAS_BLOCK_TIMES_VECTOR(name, T)                                                                           \
+    void zqr_spblas_r7v_##name(const int* lb, const int* block, const int* row, const T* val, const T* x, T* y);
+#define ZQR_SPBLAS_BLOCK_SOLVES(l, T)                                                                \
+    ZQR_SPBLAS_BLOCK_GAUSS(l##bsr_gauss, T) ZQR_SPBLAS_BLOCK_GAUSS(l##bsr_cspblas_gauss, T)          \
+    ZQR_SPBLAS_BLOCK_GAUSS(l##bsc_gauss, T) ZQR_SPBLAS_BLOCK_GAUSS(l##bsc_cspblas_gauss, T)          \
+    ZQR_SPBLAS_BLOCK_DIVISION(l##bsr_invdiag, T) ZQR_SPBLAS_BLOCK_DIVISION(l##bsr_cspblas_invdiag, T) \
+    ZQR_SPBLAS_BLOCK_TIMES_VECTOR(l##bsrbv, T) ZQR_SPBLAS_BLOCK_TIMES_VECTOR(cspblas_##l##bsrbv, T)
+ZQR_SPBLAS_BLOCK_SOLVES(s, float) ZQR_SPBLAS_BLOCK_SOLVES(d, double) ZQR_SPBLAS_BLOCK_SOLVES(c, void)
+ZQR_SPBLAS_BLOCK_SOLVES(z, void)
 
 #ifdef __cplusplus
 }

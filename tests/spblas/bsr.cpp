@@ -33,13 +33,13 @@ template <class T> struct Blocks {
     }
     T& element(int p, int r, int c) { return values[p * lb * lb + (by_columns ? c * lb + r : r * lb + c)]; }
 
-    // Calls use(i, j, row, column, element) for all that is stored.
+    // Calls use(row, column, element) for all that is stored.
     template <class Use> void each(Use use)
     {
         for (int i = 0; i < m; i++)
             for (int p = starts[i] - 5; p < ends[i] - 5; p++)
                 for (int r = 0; r < lb; r++)
-                    for (int c = 0; c < lb; c++) use(i, columns[p], i * lb + r, columns[p] * lb + c, element(p, r, c));
+                    for (int c = 0; c < lb; c++) use(i * lb + r, columns[p] * lb + c, element(p, r, c));
     }
 };
 
@@ -81,9 +81,10 @@ bool use_element(Kind kind, int op, int triangle, int diagonal, bool zero_based,
 
 template <class T> void check_product(Routine* routine, Kind kind, bool zero_based)
 {
-    for (int lb : {1, 2, 3, 4, 5, 8}) {
+    for (int lb : {1, 2, 3, 4, 7}) {
         for (int flags = 0; flags < 5 * 2 * 2; flags++) {
             const int op = flags % 5 - 1, triangle = flags / 5 % 2, diagonal = flags / 10, shift = zero_based ? 3 : -2;
+            if (kind == gen ? triangle + diagonal : kind == skew ? op + diagonal : kind == diag && op + triangle) continue;
             for (int n : {1, 2, 11, 0}) {
                 const int m = 4, rows = (m + 2) * lb, ldb = zero_based ? n + 1 : rows + 1, ldc = zero_based ? n + 2 : rows;
                 const int columns = !zero_based && (kind == tr || kind == skew || kind == diag) ? 1 : n;
@@ -99,11 +100,9 @@ template <class T> void check_product(Routine* routine, Kind kind, bool zero_bas
                 };
                 if (kind == diag && diagonal != 1)
                     for (int i = 0; i < m * lb; i++) add(i, i, 1);
-                a.each([&](int i, int j, int row, int column, T& value) {
+                a.each([&](int row, int column, T& value) {
                     if (kind == tr && diagonal != 1 && row == column) add(row, row, 1);
-                    // Triangles go by blocks first.
                     if (!use_element(kind, op, triangle, diagonal, zero_based, row, column, value, add)) value = NAN;
-                    (void)i, (void)j;
                 });
                 std::vector<int> indices;
                 for (int j : a.columns) indices.push_back(zero_based ? j + shift : j + 1 - shift);
@@ -133,6 +132,224 @@ TEST(Bsr, ProductsWithMatrices)
     ZQR_SDCZ(CHECK)
     CHECK_KIND(c, Cx<float>, her)
     CHECK_KIND(z, Cx<double>, her)
+}
+
+// The sum of numbers that round, in as many sums as a register has numbers. The first continues `sum`.
+template <class T> T sum_in_lanes(T sum, const std::vector<T>& terms)
+{
+    constexpr int lanes = std::max<int>(16 / sizeof(T), 1);
+    const int n = terms.size(), whole = n / lanes * lanes;
+    if (whole) {
+        T s[4] = {sum};
+        for (int i = 0; i < whole; i++) s[i % lanes] += terms[i];
+        sum = lanes == 4 ? (s[0] + s[2]) + (s[1] + s[3]) : lanes == 2 ? s[0] + s[1] : s[0];
+    }
+    for (int i = whole; i < n; i++) sum += terms[i];
+    return sum;
+}
+
+// One vector gets the terms of a row in a triangle, and of a column across a block, in the order that callers rely on.
+template <class T> void check_order(Routine* triangular, Routine* symmetric)
+{
+    const int one = 1, two = 2, zero = 0, end = 1;
+    const auto random = [] { return T(rand() * 0x1p-31); };
+    const T alpha = 1;
+    for (int lb : {1, 2, 3, 4, 5, 8, 11}) {
+        std::vector<T> a(lb * lb), b(2 * lb, T(1)), c(2 * lb), terms;
+        for (T& t : a) t = random();
+        for (T& t : c) t = random();
+        auto y = c;
+        triangular(&one, &one, &one, &one, &one, &lb, &alpha, a.data(), &zero, &zero, &end, b.data(), &one, y.data(), &one, &zero);
+        for (int i = 0; i < lb; i++)
+            EXPECT_EQ(y[i], sum_in_lanes(c[i], {&a[i * lb], &a[i * lb + i + 1]})) << "row " << i << " of " << lb;
+
+        y = c;
+        symmetric(&one, &zero, &zero, &one, &one, &lb, &alpha, a.data(), &one, &zero, &end, b.data(), &one, y.data(), &one, &zero);
+        for (int j = 0; j < lb; j++) {
+            terms.clear();
+            for (int i = 0; i < lb; i++) terms.push_back(a[i * lb + j]);
+            T want = c[lb + j];
+            if (sizeof(T) == 8) want = sum_in_lanes(want, terms);
+            else for (T t : terms) want += t;
+            EXPECT_EQ(y[lb + j], want) << "column " << j << " of " << lb;
+        }
+
+        // Matrices get one term after the other.
+        std::vector<T> wide(2 * lb * 2, T(1)), sums(2 * lb * 2);
+        triangular(&one, &one, &one, &one, &two, &lb, &alpha, a.data(), &zero, &zero, &end, wide.data(), &two, sums.data(), &two, &zero);
+        T want = 0;
+        for (int j = 0; j < lb; j++) want += a[(lb - 1) * lb + j];
+        EXPECT_EQ(sums[2 * lb - 1], want) << lb;
+    }
+}
+#define CHECK_ORDER(l, T) check_order<T>((Routine*)zqr_spblas_r7v_cspblas_##l##bsrmmtr, (Routine*)zqr_spblas_r7v_cspblas_##l##bsrmmsym);
+TEST(Bsr, Order)
+{
+    ZQR_SDCZ(CHECK_ORDER)
+
+    // The row of a mirrored triangle is summed apart.
+    const int op = 0, upper = 0, none = 0, one = 1, lb = 5, shift = 0, end = 1;
+    std::vector<Cx<float>> a(lb * lb), b(lb, 1), c(lb);
+    const Cx<float> alpha = 1;
+    a[1] = 1, a[2] = a[4] = 0x1p-24f, a[3] = -1;
+    b[0] = 0;
+    zqr_spblas_r7v_cspblas_cbsrmmher(&op, &upper, &none, &one, &one, &lb, &alpha, a.data(), &shift, &shift, &end, b.data(),
+                                     nullptr, c.data(), nullptr, &shift);
+    EXPECT_EQ(c[0], 0x1p-23f);
+}
+
+// ---- Vectors
+
+template <class T> void bsr_gemvout_par(const Kernel& kernel)
+{
+    const auto call = (void (*)(const int*, const int*, int, const int*, const T*, const T*, const int*, const int*, const int*,
+                                const T*, const T*, T*))kernel.call;
+    const int m = 5;
+    for (int lb : {1, 2, 3, 4, 5, 6, 7, 10}) {
+        Blocks<T> a(m, m + 2, lb, !kernel.letters.by_rows());
+        for (int& j : a.columns) j += kernel.letters.first_index();
+        const auto x = small_integers<T>((m + 2) * lb);
+        const T alpha = small_integer<T>();
+        for (const T beta : {T(0), T(2)}) {
+            auto y = small_integers<T>(m * lb), want = y;
+            for (T& t : want) t = beta * t;
+            for (int& j : a.columns) j -= kernel.letters.first_index();
+            a.each([&](int i, int j, T value) { want[i] += alpha * value * x[j]; });
+            for (int& j : a.columns) j += kernel.letters.first_index();
+            if (beta == 0) std::fill(y.begin(), y.end(), T(NAN));
+            for (const auto& [first, last] : {std::pair{1, 2}, {3, 2}, {3, 5}})
+                call(&first, &last, 0, &lb, &alpha, a.values.data(), a.columns.data(), a.starts.data(), a.ends.data(), x.data(),
+                     &beta, y.data());
+            EXPECT_TRUE(y == want) << "lb " << lb;
+        }
+    }
+}
+
+template <class T> void bsr_mvout_par(const Kernel& kernel)
+{
+    const auto call = (void (*)(const int*, const int*, int, const int*, const T*, const T*, const int*, const int*, const int*,
+                                const T*, T*))kernel.call;
+    const int m = 5;
+    for (int lb : {1, 2, 3, 4, 5, 6, 7, 10}) {
+        Blocks<T> a(m, m, lb, !kernel.letters.by_rows());
+        const bool lower = kernel.letters.triangle == 'l';
+        const auto x = small_integers<T>(m * lb);
+        auto y = small_integers<T>(m * lb), want = y;
+        const T alpha = small_integer<T>();
+        a.each([&](int i, int j, T& value) {
+            if (i != j && (j < i) != lower) value = NAN;
+            else {
+                want[i] += alpha * value * x[j];
+                if (i != j) want[j] += alpha * value * x[i];
+            }
+        });
+        for (int& j : a.columns) j += kernel.letters.first_index();
+        for (const auto& [first, last] : {std::pair{1, 2}, {3, 2}, {3, 5}}) {
+            const int skipped = lower ? 0 : (first - 1) * lb;
+            call(&first, &last, 0, &lb, &alpha, a.values.data(), a.columns.data(), a.starts.data(), a.ends.data(),
+                 x.data() + skipped, y.data() + skipped);
+        }
+        EXPECT_TRUE(y == want) << "lb " << lb;
+    }
+}
+
+TEST(Bsr, ProductsWithVectors) { run({ZQR_SPBLAS_BSR_PRODUCTS(KERNEL)}); }
+
+// ---- Solves
+
+template <class T> T pivot()
+{
+    const Real<T> r = 1 << rand() % 2;
+    if constexpr (is_complex<T>) return rand() % 2 ? T(0, -r) : T(r);
+    else return r;
+}
+
+enum Solve { with_matrix, with_transposed, with_diagonal };
+
+// Unknowns are integers and pivots powers of two, some times i: solutions are exact too.
+template <class T> void check_solve(Routine* routine, Solve kind, bool zero_based)
+{
+    const int m = 4;
+    for (int lb : {1, 2, 3, 4, 5}) {
+        for (int flags = 0; flags < 4; flags++) {
+            const int forward = flags & 1, non_unit = flags / 2, shift = zero_based ? 3 : -2;
+            for (int n : {1, 2, 11, 0}) {
+                const int rows = m * lb, ld = zero_based ? n + 1 : rows + 1, columns = kind == with_diagonal && !zero_based && n ? 1 : n;
+                const auto place = [&](int row, int column) {
+                    return columns == 1 ? row : zero_based ? row * ld + column : row + column * ld;
+                };
+                Blocks<T> a(m, m, lb, !zero_based, true);
+                const auto x = small_integers<T>((rows + 1) * (rows + n + 1));
+                auto b = x;
+                for (int k = 0; k < columns; k++)
+                    for (int i = 0; i < rows; i++) b[place(i, k)] = kind != with_diagonal && !non_unit ? x[place(i, k)] : T(0);
+                const bool lower = forward == (kind == with_matrix);
+                a.each([&](int i, int j, T& value) {
+                    if (i == j) value = pivot<T>();
+                    if (i == j ? kind != with_diagonal && !non_unit : kind == with_diagonal || (j < i) != lower) {
+                        value = NAN;
+                        return;
+                    }
+                    const int to = kind == with_transposed ? j : i, from = kind == with_transposed ? i : j;
+                    for (int k = 0; k < columns; k++) b[place(to, k)] += value * x[place(from, k)];
+                });
+                std::vector<int> indices;
+                for (int j : a.columns) indices.push_back(zero_based ? j + shift : j + 1 - shift);
+                const auto call = [&](auto... options) {
+                    routine(options..., &m, &n, &lb, a.values.data(), indices.data(), a.starts.data(), a.ends.data(), b.data(),
+                            columns == 1 ? nullptr : &ld, &shift);
+                };
+                if (kind == with_diagonal) call();
+                else call(&forward, &non_unit);
+                ASSERT_TRUE(b == x) << "solve " << kind << " of " << sizeof(T) << " bytes, " << (zero_based ? "zero" : "one")
+                                    << "-based, lb " << lb << ", n " << n << ", forward " << forward << ", non-unit " << non_unit;
+            }
+        }
+    }
+}
+
+template <class T> void check_block(Routine* routine, bool by_columns)
+{
+    for (int lb : {0, 1, 2, 3, 5, 8}) {
+        const int block = 3, row = 2;
+        const auto a = small_integers<T>(block + lb * lb), x = small_integers<T>(row + lb);
+        auto y = small_integers<T>(lb + 1), want = y;
+        for (int i = 0; i < lb; i++)
+            for (int j = 0; j < lb; j++) want[i] += a[block + (by_columns ? j * lb + i : i * lb + j)] * x[row + j];
+        routine(&lb, &block, &row, a.data(), x.data(), y.data());
+        EXPECT_TRUE(y == want) << lb;
+    }
+}
+
+#define CHECK_SOLVES(l, T)                                                                       \
+    check_solve<T>((Routine*)zqr_spblas_r7v_##l##bsr_gauss, with_matrix, false);                 \
+    check_solve<T>((Routine*)zqr_spblas_r7v_##l##bsr_cspblas_gauss, with_matrix, true);          \
+    check_solve<T>((Routine*)zqr_spblas_r7v_##l##bsc_gauss, with_transposed, false);             \
+    check_solve<T>((Routine*)zqr_spblas_r7v_##l##bsc_cspblas_gauss, with_transposed, true);      \
+    check_solve<T>((Routine*)zqr_spblas_r7v_##l##bsr_invdiag, with_diagonal, false);             \
+    check_solve<T>((Routine*)zqr_spblas_r7v_##l##bsr_cspblas_invdiag, with_diagonal, true);      \
+    check_block<T>((Routine*)zqr_spblas_r7v_##l##bsrbv, true);                                   \
+    check_block<T>((Routine*)zqr_spblas_r7v_cspblas_##l##bsrbv, false);
+TEST(Bsr, Solves) { ZQR_SDCZ(CHECK_SOLVES) }
+
+// A row without its block on the diagonal, and one without any: their elements count as zero.
+TEST(Bsr, MissingBlocks)
+{
+    const int m = 3, n = 1, lb = 1, shift = 0, set = 1, clear = 0, columns[] = {0, 0, 7}, starts[] = {0, 1, 2}, ends[] = {1, 2, 2};
+    const double a[] = {2, 3, NAN};
+    double x[] = {2, 1, 4};
+    zqr_spblas_r7v_dbsr_cspblas_gauss(&set, &clear, &m, &n, &lb, a, columns, starts, ends, x, &n, &shift);
+    EXPECT_EQ(x[1], -5);
+    EXPECT_EQ(x[2], 4);
+    zqr_spblas_r7v_dbsr_cspblas_gauss(&set, &set, &m, &n, &lb, a, columns, starts, ends, x, &n, &shift);
+    EXPECT_EQ(x[0], 1);
+    EXPECT_EQ(x[1], -INFINITY);
+    EXPECT_EQ(x[2], INFINITY);
+    x[2] = 4;
+    zqr_spblas_r7v_dbsc_cspblas_gauss(&set, &set, &m, &n, &lb, a, columns, starts, ends, x, &n, &shift);
+    EXPECT_EQ(x[2], 4);
+    zqr_spblas_r7v_dbsr_cspblas_invdiag(&m, &n, &lb, a, columns, starts, ends, x, &n, &shift);
+    EXPECT_EQ(x[2], INFINITY);
 }
 
 } // namespace

@@ -1,0 +1,155 @@
+// Systems with a triangle of a matrix in block sparse rows, solved in place, and what else solves are made of
+#include "common/division.h"
+#include "spblas/bsr/block.h"
+
+namespace zqr::spblas {
+namespace {
+
+template <class T> struct System {
+    Blocks<T> a;
+    bool transposed, forward, unit;
+};
+
+// sum - a_0 x_0 - ..., one after the other, for elements `step` and rows `turn` apart
+template <class T, class Columns, class Row>
+ZQR_INLINE Row subtract_line(Row sum, int n, const T* a, int step, Columns x, int row, int turn)
+{
+    for (int k = 0; k < n; k++) sum = sum - x.load(row + k * turn) * Columns::factor(a + k * step);
+    return sum;
+}
+
+template <class T, class Row> ZQR_INLINE Row divide(Row row, T by)
+{
+    for (auto& v : row.v) {
+        if constexpr (!is_complex<T>) v.v /= all(by).v;
+        else {
+            T t[Pack<T>::size];
+            store(t, v);
+            for (T& x : t) x = fast_quotient(x, by);
+            v = load(t);
+        }
+    }
+    return row;
+}
+
+// A row of blocks is solved when its turn comes. With the matrix as it is, it first loses what the blocks on one side of the
+// diagonal give it; with the transposed matrix, the blocks on the other side then take their part from the rows to come.
+template <int constant_size, class T, class Columns> void solve(const System<T>& s, Columns x)
+{
+    using Row = decltype(x.load(0));
+    constexpr bool vector = Columns::width == 1 && !Columns::by_rows;
+    const Blocks<T>& a = s.a;
+    const int n = constant_size ? constant_size : a.size;
+    // From an element of the matrix that is solved with to the next one in its column and row
+    const int down = a.by_columns == s.transposed ? n : 1, right = n + 1 - down;
+    const bool from_the_end = s.transposed && !s.forward && !a.by_columns;
+
+    for (int done = 0; done < a.rows; done++) {
+        const int i = s.forward ? done : a.rows - 1 - done;
+        const int begin = a.starts[i] - a.starts[0], end = a.ends[i] - a.starts[0];
+        if (begin >= end && s.transposed && s.forward) continue;
+        int diagonal = begin;
+        while (diagonal < end && a.columns[diagonal] - a.base < i) diagonal++;
+        const bool stored = diagonal < end && a.columns[diagonal] - a.base == i;
+        const T* d = stored ? a.values + diagonal * n * n : nullptr;  // a missing block is zero
+        const bool after = s.forward == s.transposed;
+        const int from = after ? diagonal + stored : begin, to = after ? end : diagonal;
+
+        for (int k = 0; k < n; k++) {
+            const int r = s.forward ? k : n - 1 - k, row = i * n + r;
+            Row sum = x.load(row);
+            if (!s.transposed) {
+                if constexpr (vector) {
+                    Row all = {};
+                    for (int p = from; p < to; p++) {
+                        const T* line = a.values + p * n * n + r * down;
+                        const int other = (a.columns[p] - a.base) * n;
+                        all = a.by_columns ? add_line<Alpha::later, false>(all, n, line, right, false, Pack<T>{}, x, other)
+                                           : add_line<Alpha::later, true>(all, n, line, right, false, Pack<T>{}, x, other);
+                    }
+                    sum = sum - all;
+                } else {
+                    for (int p = from; p < to; p++)
+                        sum = subtract_line(sum, n, a.values + p * n * n + r * down, right, x, (a.columns[p] - a.base) * n, 1);
+                }
+            }
+            if (d) {
+                const int first = s.forward ? 0 : from_the_end ? n - 1 : r + 1, turn = from_the_end ? -1 : 1;
+                sum = subtract_line(sum, k, d + r * down + first * right, turn * right, x, i * n + first, turn);
+            }
+            if (!s.unit) sum = divide(sum, d ? d[r * (n + 1)] : T(0));
+            x.store(row, sum);
+        }
+        if (s.transposed) {
+            for (int p = from; p < to; p++) {
+                const int first = from_the_end ? n - 1 : 0, turn = from_the_end ? -1 : 1;
+                for (int r = 0; r < n; r++) {
+                    const int row = (a.columns[p] - a.base) * n + r;
+                    x.store(row, subtract_line(x.load(row), n, a.values + p * n * n + r * down + first * right, turn * right, x,
+                                               i * n + first, turn));
+                }
+            }
+        }
+    }
+}
+
+template <class T, bool by_columns, bool transposed>
+void gauss(const int* forward, const int* non_unit, const int* m, const int* columns, const int* lb, const T* val,
+           const int* indx, const int* pntrb, const int* pntre, T* x, const int* ldx, const int* shift)
+{
+    const int n = *columns, base = by_columns ? 1 - *shift : *shift;
+    const System<T> s = {{*m, *lb, val, indx, pntrb, pntre, base, by_columns}, transposed, *forward != 0, *non_unit == 0};
+    if (*lb < 1) return;
+    if (n == 1 || by_columns) {
+        for (int j = 0; j < n; j++) {
+            with_size<2, 3, 4>(*lb, [&](auto size) { solve<size>(s, ByColumns<T, 1>{x + (j ? j * *ldx : 0), 0}); });
+        }
+    } else over_columns<true, 4>(1, n, x, *ldx, x, *ldx, [&](auto, auto columns) { solve<0>(s, columns); });
+}
+
+// Divides by the diagonals of the blocks on the diagonal.
+template <class T, bool by_columns>
+void invdiag(const int* m, const int* columns, const int* lb, const T* val, const int* indx, const int* pntrb,
+             const int* pntre, T* y, const int* ldy, const int* shift)
+{
+    const int size = *lb, n = by_columns && *columns ? 1 : *columns, ld = n == 1 ? 1 : by_columns ? 0 : *ldy;
+    const Blocks<T> a = {*m, size, val, indx, pntrb, pntre, by_columns ? 1 - *shift : *shift, by_columns};
+    if (n < 1) return;
+    for (int i = 0; i < a.rows; i++) {
+        const T* block = nullptr;
+        a.each(i, [&](int j, const T* b) { if (!block && i == j) block = b; });
+        for (int r = 0; r < size; r++) {
+            const T d = block ? block[r * (size + 1)] : T(0);
+            for (int k = 0; k < n; k++) {
+                T& t = y[(i * size + r) * ld + k];
+                t = fast_quotient(t, d);
+            }
+        }
+    }
+}
+
+// y += A x for one block
+template <class T, bool by_columns>
+void bsrbv(const int* lb, const int* block, const int* row, const T* val, const T* x, T* y)
+{
+    const int n = *lb;
+    const ByColumns<T, 1> from = {const_cast<T*>(x), 0}, to = {y, 0};
+    for (int r = 0; r < n; r++) {
+        const T* line = val + *block + r * (by_columns ? 1 : n);
+        to.store(r, add_line<Alpha::later, !by_columns>(to.load(r), n, line, by_columns ? n : 1, false, Pack<T>{}, from, *row));
+    }
+}
+} // namespace
+
+#define NAMES(l, T)                                                               \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##bsr_gauss, gauss<T, true, false>)           \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##bsr_cspblas_gauss, gauss<T, false, false>)  \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##bsc_gauss, gauss<T, true, true>)            \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##bsc_cspblas_gauss, gauss<T, false, true>)   \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##bsr_invdiag, invdiag<T, true>)              \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##bsr_cspblas_invdiag, invdiag<T, false>)     \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##bsrbv, bsrbv<T, true>)                      \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_cspblas_##l##bsrbv, bsrbv<T, false>)
+ZQR_SDCZ(NAMES)
+
+} // namespace zqr::spblas
