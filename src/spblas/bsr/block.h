@@ -29,24 +29,68 @@ template <int... sizes, class F> ZQR_INLINE void with_size(int size, F f)
 // What alpha multiplies in a sum of products a x: nothing yet, each a, or each x
 enum class Alpha : char { later, entry, vector };
 
+template <Alpha place, class T> ZQR_INLINE Pack<T> scaled(Pack<T> a, bool conjugated, Pack<T> alpha)
+{
+    if constexpr (place == Alpha::entry) return conj(a, conjugated) * alpha;
+    else return conjugate(a, conjugated);
+}
+template <Alpha place, class T, class X> ZQR_INLINE X scaled_vector(X x, Pack<T> alpha)
+{
+    if constexpr (place == Alpha::vector) return x * alpha;
+    else return x;
+}
+
 // sum + a_0 x_0 + ... + a_(n - 1) x_(n - 1) for elements `step` apart and the rows of x from `row` on. For a vector the
 // terms may go to as many sums as a register has numbers.
 template <Alpha place, bool lanes, class T, class Columns, class Sum>
 ZQR_INLINE Sum add_line(Sum sum, int n, const T* a, int step, bool conjugated, Pack<T> alpha, Columns x, int row)
 {
-    const auto product = [&](auto xs, Pack<T> entry) ZQR_LAMBDA {
-        if constexpr (place == Alpha::entry) return xs * (conj(entry, conjugated) * alpha);
-        else if constexpr (place == Alpha::vector) return (xs * alpha) * conjugate(entry, conjugated);
-        else return xs * conjugate(entry, conjugated);
-    };
     if constexpr (lanes) {
         sweep<T>(n, 0, [&](auto at) ZQR_LAMBDA {
-            sum += product(Sum{{at.load(x.p + row)}}, step == 1 ? at.load(a) : at.load(a, step));
+            const Pack<T> entries = step == 1 ? at.load(a) : at.load(a, step);
+            sum += scaled_vector<place>(Sum{{at.load(x.p + row)}}, alpha) * scaled<place>(entries, conjugated, alpha);
         }, sum.v);
     } else {
-        for (int k = 0; k < n; k++) sum += product(x.load(row + k), Columns::factor(a + k * step));
+        for (int k = 0; k < n; k++)
+            sum += scaled_vector<place>(x.load(row + k), alpha) * scaled<place>(Columns::factor(a + k * step), conjugated, alpha);
     }
     return sum;
+}
+
+// Adds op(S) x to n rows of y for a whole block, whose next element in a column is `down` away and in a row `right`. With
+// `pairs`, even and odd terms are summed apart.
+template <Alpha place, bool pairs, class T, class Columns>
+ZQR_INLINE void add_lines(int n, const T* s, int down, int right, bool conjugated, Pack<T> alpha, Columns x, int from,
+                          Columns y, int to)
+{
+    // Terms 0 to n - 1 after `old`
+    const auto add = [&](auto old, auto term) ZQR_LAMBDA {
+        auto sum = place == Alpha::later ? decltype(old){} : old;
+        int k = 0;
+        if (pairs && n > 1) {
+            decltype(old) odd = {};
+            for (; k < n - 1; k += 2) sum += term(k), odd += term(k + 1);
+            sum += odd;
+        }
+        for (; k < n; k++) sum += term(k);
+        if constexpr (place == Alpha::later) return old + sum * alpha;
+        else return sum;
+    };
+    if constexpr (Columns::width == 1 && !Columns::by_rows) {  // several rows of a vector to a register
+        sweep<T>(n, 0, [&](auto at) ZQR_LAMBDA {
+            at.store(y.p + to, add(at.load(y.p + to), [&](int k) ZQR_LAMBDA {
+                const T* a = s + k * right;
+                const Pack<T> number = at.whole ? all(x.p[from + k]) : load1(x.p + from + k);
+                return scaled<place>(down == 1 ? at.load(a) : at.load(a, down), conjugated, alpha) * scaled_vector<place>(number, alpha);
+            }));
+        });
+    } else {
+        for (int r = 0; r < n; r++) {
+            y.store(to + r, add(y.load(to + r), [&](int k) ZQR_LAMBDA {
+                return x.load(from + k) * scaled<place>(Columns::factor(s + r * down + k * right), conjugated, alpha);
+            }));
+        }
+    }
 }
 
 } // namespace zqr::spblas

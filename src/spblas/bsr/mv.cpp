@@ -5,25 +5,43 @@
 namespace zqr::spblas {
 namespace {
 
-// y = alpha A x + beta y. The sums of a row of blocks stay in registers.
-template <int n, class T> void multiply_rows(int first, int last, const Blocks<T>& a, T factor, const T* x, T scale, T* y)
+// f(at, k) for register k of n numbers
+template <class T, int n, class F> ZQR_INLINE void each_register(F f)
+{
+    constexpr int size = Pack<T>::size, whole = n / size;
+    unroll<whole>([&](auto k) ZQR_LAMBDA { f(At<T, true>{k * size}, k); });
+    unroll<n - whole * size>([&](auto k) ZQR_LAMBDA { f(At<T, false>{whole * size + k}, whole + k); });
+}
+
+// y = alpha A x + beta y. The sums of a row of blocks stay in registers: those of neighbouring rows side by side if blocks
+// lie by columns, else each in parts.
+template <int n, bool by_columns, class T>
+void multiply_rows(int first, int last, const Blocks<T>& a, T factor, const T* x, T scale, T* y)
 {
     const Pack<T> alpha = all(factor), beta = all(scale);
-    const int down = a.by_columns ? 1 : n, right = a.by_columns ? n : 1;
     for (int i = first; i < last; i++) {
         Pack<T> sums[n] = {};
         a.each(i, [&](int j, const T* s) ZQR_LAMBDA {
-            unroll<n>([&](auto r) ZQR_LAMBDA {
-                Pack<T> sum = load1(s + r * down) * load1(x + j * n);
-                unroll<n - 1>([&](auto c) ZQR_LAMBDA { sum += load1(s + r * down + (c + 1) * right) * load1(x + j * n + c + 1); });
-                sums[r] += sum;
+            const T* xj = x + j * n;
+            each_register<T, n>([&](auto at, auto k) ZQR_LAMBDA {
+                if constexpr (by_columns) {
+                    const auto number = [&](int c) ZQR_LAMBDA { return at.whole ? all(xj[c]) : load1(xj + c); };
+                    Pack<T> sum = at.load(s) * number(0);
+                    unroll<n - 1>([&](auto c) ZQR_LAMBDA { sum += at.load(s + (c + 1) * n) * number(c + 1); });
+                    sums[k] += sum;
+                } else {
+                    const Pack<T> numbers = at.load(xj);
+                    unroll<n>([&](auto r) ZQR_LAMBDA { sums[r] += at.load(s + r * n) * numbers; });
+                }
             });
         });
-        for (int r = 0; r < n; r++) {
-            T* const out = y + i * n + r;
-            const Pack<T> t = sums[r] * alpha;
-            store1(out, scale == 0 ? t : load1(out) * beta + t);
-        }
+        T* const out = y + i * n;
+        const auto finish = [&](auto at, Pack<T> sum) ZQR_LAMBDA {
+            const Pack<T> t = sum * alpha;
+            at.store(out, scale == 0 ? t : at.load(out) * beta + t);
+        };
+        if constexpr (by_columns) each_register<T, n>([&](auto at, auto k) ZQR_LAMBDA { finish(at, sums[k]); });
+        else unroll<n>([&](auto r) ZQR_LAMBDA { join(sums[r]), finish(At<T, false>{r}, sums[r]); });
     }
 }
 
@@ -35,7 +53,7 @@ void bsr_gemvout_par(const int* first, const int* last, int, const int* lb, cons
     if (to <= from) return;
     const Blocks<T> a = {to, size, val, indx, pntrb, pntre, l.first_index(), !l.by_rows()};
     with_size<2, 3, 4, 5, 6>(size, [&](auto n) {
-        if constexpr (n > 0) multiply_rows<n>(from, to, a, *alpha, x, *beta, y);
+        if constexpr (n > 0) multiply_rows<n, !l.by_rows()>(from, to, a, *alpha, x, *beta, y);
         else {
             constexpr BlockRounding rounding = {{Alpha::entry, true}, {Alpha::vector, false}, {}, false};
             scale(*beta, y + from * size, 0, 1, (to - from) * size);

@@ -32,7 +32,6 @@ template <int constant_size, BlockRounding rounding, class T, class Columns>
 void multiply_blocks(int first, int last, const Blocks<T>& a, const BlockUses& uses, T factor, Columns x, Columns y)
 {
     using Row = decltype(y.load(0));
-    using Line = BlockRounding::Line;
     constexpr bool later = rounding.along.place == Alpha::later;
     const int n = constant_size ? constant_size : a.size;
     const Pack<T> alpha = all(factor);
@@ -42,37 +41,30 @@ void multiply_blocks(int first, int last, const Blocks<T>& a, const BlockUses& u
     const bool lower = (uses.part == BlockUses::lower) != a.by_columns;
     const Pack<T> alpha_along = along.subtract ? all(-factor) : alpha, alpha_across = across.subtract ? all(-factor) : alpha;
 
-    const auto update = [&](int row, auto add) ZQR_LAMBDA {
-        if constexpr (later) y.store(row, y.load(row) + add(Row{}) * alpha);
-        else y.store(row, add(y.load(row)));
-    };
-    const auto add_along = [&]<Line line>(Row sum, const T* s, int count, int row) ZQR_LAMBDA {
-        return add_line<line.place, line.lanes>(sum, count, s, 1, along.conjugated, alpha_along, x, row);
-    };
-    const auto add_across = [&]<bool lanes>(Row sum, const T* s, int count, int row) ZQR_LAMBDA {
-        return add_line<rounding.across.place, lanes>(sum, count, s, n, across.conjugated, alpha_across, x, row);
-    };
     const auto add_block = [&](const T* s, int p, int q) ZQR_LAMBDA {
-        if (along.on)
-            for (int r = 0; r < n; r++)
-                update(p + r, [&](Row sum) ZQR_LAMBDA { return add_along.template operator()<rounding.along>(sum, s + r * n, n, q); });
+        if (along.on) {
+            if constexpr (rounding.along.lanes) {
+                for (int r = 0; r < n; r++)
+                    y.store(p + r, add_line<rounding.along.place, true>(y.load(p + r), n, s + r * n, 1, along.conjugated, alpha_along, x, q));
+            } else add_lines<rounding.along.place, false>(n, s, n, 1, along.conjugated, alpha_along, x, q, y, p);
+        }
         if (across.on)
-            for (int c = 0; c < n; c++)
-                update(q + c, [&](Row sum) ZQR_LAMBDA { return add_across.template operator()<rounding.across.lanes>(sum, s + c, n, p); });
+            add_lines<rounding.across.place, rounding.across.lanes>(n, s, 1, n, across.conjugated, alpha_across, x, p, y, q);
     };
     const auto add_triangle = [&](const T* s, int p) ZQR_LAMBDA {
         const bool with_diagonal = uses.kind == BlockUses::in_triangle;
         for (int r = 0; r < n; r++) {
-            update(p + r, [&](Row sum) ZQR_LAMBDA {
+            const auto sum_row = [&](Row sum) ZQR_LAMBDA {
                 const int from = lower ? 0 : r + !with_diagonal, to = lower ? r + with_diagonal : n;
                 const int above = lower ? r + !with_diagonal : 0, below = lower ? n : r + with_diagonal;
                 const auto mirrored = [&] ZQR_LAMBDA {
-                    if (across.on) sum = add_across.template operator()<false>(sum, s + above * n + r, below - above, p + above);
+                    if (across.on)
+                        sum = add_line<rounding.across.place, false>(sum, below - above, s + above * n + r, n, across.conjugated, alpha_across, x, p + above);
                 };
                 if (!lower) mirrored();
                 if (along.on) {
                     const auto line = [&](Row start) ZQR_LAMBDA {
-                        return add_along.template operator()<rounding.triangle>(start, s + r * n + from, to - from, p + from);
+                        return add_line<rounding.triangle.place, rounding.triangle.lanes>(start, to - from, s + r * n + from, 1, along.conjugated, alpha_along, x, p + from);
                     };
                     if (rounding.triangle_apart && across.on) sum += line(Row{});
                     else sum = line(sum);
@@ -81,7 +73,9 @@ void multiply_blocks(int first, int last, const Blocks<T>& a, const BlockUses& u
                     sum = add_line<rounding.along.place, false>(sum, 1, s + r * (n + 1), 1, uses.conjugated_diagonal, alpha, x, p + r);
                 if (lower) mirrored();
                 return sum;
-            });
+            };
+            const Row old = y.load(p + r);
+            y.store(p + r, later ? old + sum_row(Row{}) * alpha : sum_row(old));
             if (uses.kind == BlockUses::unit) y.store(p + r, y.load(p + r) + x.load(p + r) * alpha);
         }
     };
