@@ -42,11 +42,13 @@ template <class T> struct Operands {
     const int* shift;
 };
 
-template <class T> constexpr BlockRounding vector_rounding(bool general)
+constexpr BlockRounding::Line later = {Alpha::later, false}, by_entry = {Alpha::entry, false};
+constexpr BlockRounding matrix_rounding = {by_entry, by_entry, by_entry, false};
+template <class T> constexpr BlockRounding vector_rounding(int size, bool by_columns, bool general)
 {
-    return {{Alpha::entry, false}, {Alpha::vector, !general && sizeof(T) == 8}, {Alpha::entry, true}, true};
+    if (by_columns && size) return {later, later, later, false};
+    return {by_entry, {Alpha::vector, !general && sizeof(T) == 8}, {Alpha::entry, true}, true};
 }
-constexpr BlockRounding matrix_rounding = {{Alpha::entry, false}, {Alpha::entry, false}, {Alpha::entry, false}, false};
 
 // The leading dimensions are read if there are several columns.
 template <bool by_columns, class T>
@@ -54,15 +56,23 @@ void multiply(const BlockUses& uses, const Operands<T>& o, int columns = 1, cons
 {
     const int size = *o.lb, base = by_columns ? 1 - *o.shift : *o.shift;
     const Blocks<T> a = {*o.m, size, o.val, o.indx, o.pntrb, o.pntre, base, by_columns};
-    if (columns == 1) {
+    const auto multiply_vector = [&](int first, int last, const T* b, T* c) {
         with_size<2, 3, 4>(size, [&](auto n) {
+            if constexpr (by_columns && n > 0)
+                if (uses.part == BlockUses::all && uses.own.on) return multiply_rows<n, true>(first, last, a, *o.alpha, b, T(1), c);
             const auto run = uses.part == BlockUses::all
-                ? multiply_blocks<n, vector_rounding<T>(true), T, ByColumns<T, 1>>
-                : multiply_blocks<n, vector_rounding<T>(false), T, ByColumns<T, 1>>;
-            run(0, a.rows, a, uses, *o.alpha, {const_cast<T*>(o.b), 0}, {o.c, 0});
+                ? multiply_blocks<n, vector_rounding<T>(n, by_columns, true), T, ByColumns<T, 1>>
+                : multiply_blocks<n, vector_rounding<T>(n, by_columns, false), T, ByColumns<T, 1>>;
+            run(first, last, a, uses, *o.alpha, {const_cast<T*>(b), 0}, {c, 0});
         });
+    };
+    if (columns == 1) multiply_vector(0, a.rows, o.b, o.c);
+    else if constexpr (by_columns) {
+        const int rows = 64;  // whose blocks stay in the cache for all columns
+        for (int i = 0; i < a.rows; i += rows)
+            for (int j = 0; j < columns; j++) multiply_vector(i, std::min(a.rows, i + rows), o.b + j * *ldb, o.c + j * *ldc);
     } else {
-        over_columns<!by_columns, 4>(1, columns, o.b, *ldb, o.c, *ldc, [&](auto x, auto y) {
+        over_columns<true, 4>(1, columns, o.b, *ldb, o.c, *ldc, [&](auto x, auto y) {
             multiply_blocks<0, matrix_rounding>(0, a.rows, a, uses, *o.alpha, x, y);
         });
     }

@@ -44,38 +44,46 @@ void multiply_blocks(int first, int last, const Blocks<T>& a, const BlockUses& u
     const auto add_block = [&](const T* s, int p, int q) ZQR_LAMBDA {
         if (along.on) {
             if constexpr (rounding.along.lanes) {
-                for (int r = 0; r < n; r++)
-                    y.store(p + r, add_line<rounding.along.place, true>(y.load(p + r), n, s + r * n, 1, along.conjugated, alpha_along, x, q));
+                for (int r = 0; r < n; r++) {
+                    const Row old = y.load(p + r);
+                    y.store(p + r, add_line<rounding.along.place, true>(old, n, s + r * n, 1, along.conjugated, alpha_along, x, q));
+                }
             } else add_lines<rounding.along.place, false>(n, s, n, 1, along.conjugated, alpha_along, x, q, y, p);
         }
         if (across.on)
             add_lines<rounding.across.place, rounding.across.lanes>(n, s, 1, n, across.conjugated, alpha_across, x, p, y, q);
     };
+
+    // What a triangle and its mirror image, if they are used, add to a row
+    const auto add_along = [&](Row& sum, const T* s, int count, int from) ZQR_LAMBDA {
+        if (!along.on) return;
+        const auto line = [&](Row start) ZQR_LAMBDA {
+            return add_line<rounding.triangle.place, rounding.triangle.lanes>(start, count, s, 1, along.conjugated, alpha_along, x, from);
+        };
+        if (later && along.subtract) sum = sum - line(Row{});
+        else if (rounding.triangle_apart && across.on) sum += line(Row{});
+        else sum = line(sum);
+    };
+    const auto add_across = [&](Row& sum, const T* s, int count, int from) ZQR_LAMBDA {
+        if (!across.on) return;
+        const auto line = [&](Row start) ZQR_LAMBDA {
+            return add_line<rounding.across.place, false>(start, count, s, n, across.conjugated, alpha_across, x, from);
+        };
+        sum = later && across.subtract ? sum - line(Row{}) : line(sum);
+    };
     const auto add_triangle = [&](const T* s, int p) ZQR_LAMBDA {
         const bool with_diagonal = uses.kind == BlockUses::in_triangle;
         for (int r = 0; r < n; r++) {
-            const auto sum_row = [&](Row sum) ZQR_LAMBDA {
-                const int from = lower ? 0 : r + !with_diagonal, to = lower ? r + with_diagonal : n;
-                const int above = lower ? r + !with_diagonal : 0, below = lower ? n : r + with_diagonal;
-                const auto mirrored = [&] ZQR_LAMBDA {
-                    if (across.on)
-                        sum = add_line<rounding.across.place, false>(sum, below - above, s + above * n + r, n, across.conjugated, alpha_across, x, p + above);
-                };
-                if (!lower) mirrored();
-                if (along.on) {
-                    const auto line = [&](Row start) ZQR_LAMBDA {
-                        return add_line<rounding.triangle.place, rounding.triangle.lanes>(start, to - from, s + r * n + from, 1, along.conjugated, alpha_along, x, p + from);
-                    };
-                    if (rounding.triangle_apart && across.on) sum += line(Row{});
-                    else sum = line(sum);
-                }
-                if (uses.kind == BlockUses::apart)
-                    sum = add_line<rounding.along.place, false>(sum, 1, s + r * (n + 1), 1, uses.conjugated_diagonal, alpha, x, p + r);
-                if (lower) mirrored();
-                return sum;
-            };
             const Row old = y.load(p + r);
-            y.store(p + r, later ? old + sum_row(Row{}) * alpha : sum_row(old));
+            Row sum = later ? Row{} : old;
+            const int below = r + !with_diagonal, above = r + with_diagonal;  // the first row after, and that before which
+            if (!lower) add_across(sum, s + r, above, p);
+            if (lower) add_along(sum, s + r * n, above, p);
+            else add_along(sum, s + r * n + below, n - below, p + below);
+            if (uses.kind == BlockUses::apart)
+                sum = add_line<rounding.along.place, false>(sum, 1, s + r * (n + 1), 1, uses.conjugated_diagonal, alpha, x, p + r);
+            if (lower) add_across(sum, s + below * n + r, n - below, p + below);
+            y.store(p + r, later ? old + sum * alpha : sum);
             if (uses.kind == BlockUses::unit) y.store(p + r, y.load(p + r) + x.load(p + r) * alpha);
         }
     };
@@ -87,6 +95,48 @@ void multiply_blocks(int first, int last, const Blocks<T>& a, const BlockUses& u
             else if (a.by_columns) add_block(s, j * n, i * n);
             else add_block(s, i * n, j * n);
         });
+    }
+}
+
+// ---- The matrix as it is, times a vector
+
+// f(at, k) for register k of n numbers
+template <class T, int n, class F> ZQR_INLINE void each_register(F f)
+{
+    constexpr int size = Pack<T>::size, whole = n / size;
+    unroll<whole>([&](auto k) ZQR_LAMBDA { f(At<T, true>{k * size}, k); });
+    unroll<n - whole * size>([&](auto k) ZQR_LAMBDA { f(At<T, false>{whole * size + k}, whole + k); });
+}
+
+// y = alpha A x + beta y. The sums of a row of blocks stay in registers: those of neighbouring rows side by side if blocks
+// lie by columns, else each in parts.
+template <int n, bool by_columns, class T>
+void multiply_rows(int first, int last, const Blocks<T>& a, T factor, const T* x, T scale, T* y)
+{
+    const Pack<T> alpha = all(factor), beta = all(scale);
+    for (int i = first; i < last; i++) {
+        Pack<T> sums[n] = {};
+        a.each(i, [&](int j, const T* s) ZQR_LAMBDA {
+            const T* xj = x + j * n;
+            each_register<T, n>([&](auto at, auto k) ZQR_LAMBDA {
+                if constexpr (by_columns) {
+                    const auto number = [&](int c) ZQR_LAMBDA { return at.whole ? all(xj[c]) : load1(xj + c); };
+                    Pack<T> sum = at.load(s) * number(0);
+                    unroll<n - 1>([&](auto c) ZQR_LAMBDA { sum += at.load(s + (c + 1) * n) * number(c + 1); });
+                    sums[k] += sum;
+                } else {
+                    const Pack<T> numbers = at.load(xj);
+                    unroll<n>([&](auto r) ZQR_LAMBDA { sums[r] += at.load(s + r * n) * numbers; });
+                }
+            });
+        });
+        T* const out = y + i * n;
+        const auto finish = [&](auto at, Pack<T> sum) ZQR_LAMBDA {
+            const Pack<T> t = sum * alpha;
+            at.store(out, scale == 0 ? t : at.load(out) * beta + t);
+        };
+        if constexpr (by_columns) each_register<T, n>([&](auto at, auto k) ZQR_LAMBDA { finish(at, sums[k]); });
+        else unroll<n>([&](auto r) ZQR_LAMBDA { join(sums[r]), finish(At<T, false>{r}, sums[r]); });
     }
 }
 
