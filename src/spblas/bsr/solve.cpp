@@ -37,7 +37,7 @@ template <class T, class Row> ZQR_INLINE Row divide(Row row, T by)
 template <int constant_size, class T, class Columns> void solve(const System<T>& s, Columns x)
 {
     using Row = decltype(x.load(0));
-    constexpr bool vector = Columns::width == 1 && !Columns::by_rows;
+    constexpr bool sums_apart = !Columns::by_rows;  // what comes from other blocks is summed before it is subtracted
     const Blocks<T>& a = s.a;
     const int n = constant_size ? constant_size : a.size;
     // From an element of the matrix that is solved with to the next one in its column and row
@@ -59,15 +59,15 @@ template <int constant_size, class T, class Columns> void solve(const System<T>&
             const int r = s.forward ? k : n - 1 - k, row = i * n + r;
             Row sum = x.load(row);
             if (!s.transposed) {
-                if constexpr (vector) {
-                    Row all = {};
+                if constexpr (sums_apart) {
+                    Row others = {};
                     for (int p = from; p < to; p++) {
                         const T* line = a.values + p * n * n + r * down;
                         const int other = (a.columns[p] - a.base) * n;
-                        all = a.by_columns ? add_line<Alpha::later, false>(all, n, line, right, false, Pack<T>{}, x, other)
-                                           : add_line<Alpha::later, true>(all, n, line, right, false, Pack<T>{}, x, other);
+                        others = a.by_columns ? add_line<Alpha::later, false>(others, n, line, right, false, Pack<T>{}, x, other)
+                                              : add_line<Alpha::later, Columns::width == 1>(others, n, line, right, false, Pack<T>{}, x, other);
                     }
-                    sum = sum - all;
+                    sum = sum - others;
                 } else {
                     for (int p = from; p < to; p++)
                         sum = subtract_line(sum, n, a.values + p * n * n + r * down, right, x, (a.columns[p] - a.base) * n, 1);
@@ -100,11 +100,8 @@ void gauss(const int* forward, const int* non_unit, const int* m, const int* col
     const int n = *columns, base = by_columns ? 1 - *shift : *shift;
     const System<T> s = {{*m, *lb, val, indx, pntrb, pntre, base, by_columns}, transposed, *forward != 0, *non_unit == 0};
     if (*lb < 1) return;
-    if (n == 1 || by_columns) {
-        for (int j = 0; j < n; j++) {
-            with_size<2, 3, 4>(*lb, [&](auto size) { solve<size>(s, ByColumns<T, 1>{x + (j ? j * *ldx : 0), 0}); });
-        }
-    } else over_columns<true, 4>(1, n, x, *ldx, x, *ldx, [&](auto, auto columns) { solve<0>(s, columns); });
+    if (n == 1) with_size<2, 3, 4>(*lb, [&](auto size) { solve<size>(s, ByColumns<T, 1>{x, 0}); });
+    else over_columns<!by_columns, 4>(1, n, x, *ldx, x, *ldx, [&](auto, auto some) { solve<0>(s, some); });
 }
 
 // Divides by the diagonals of the blocks on the diagonal.
