@@ -17,43 +17,25 @@ template <class T> struct Term {
     bool conjugated, subtract;
 };
 
-// alpha a or alpha conj(a), with alpha prepared
-template <class T> struct Factor {
-    Pack<T> re, im;
-
-    ZQR_INLINE void set(T alpha, bool conjugated)
-    {
-        re = all(alpha);
-        if constexpr (is_complex<T>) {
-            im = all(conjugated ? T(alpha.im, alpha.im) : T(-alpha.im, alpha.im));
-            re = all(conjugated ? T(alpha.re, -alpha.re) : T(alpha.re, alpha.re));
-        }
-    }
-    ZQR_INLINE Pack<T> operator()(Pack<T> a) const
-    {
-        if constexpr (is_complex<T>) return {a.v * re.v + exchange<sizeof(T) / 8>(a.v) * im.v};
-        else return {a.v * re.v};
-    }
-};
-
 // y is loaded and stored once for this many terms. Complex ones take more registers.
 template <class T> constexpr int most_terms = is_complex<T> ? 4 : 6;
 
 template <int count, class T>
 void add_terms(T alpha, const Term<T>* const* terms, int from, int to, T* y, int ldx, int ldy, int columns)
 {
-    Factor<T> factors[count];
+    Pack<T> factors[count];
+    bool conjugated[count];
     const T *a[count], *x[count];
     for (int k = 0; k < count; k++) {
         const Term<T>& t = *terms[k];
-        factors[k].set(t.subtract ? -alpha : alpha, t.conjugated);
+        factors[k] = all(t.subtract ? -alpha : alpha), conjugated[k] = t.conjugated;
         a[k] = t.a + (from - t.from), x[k] = t.x + (from - t.from);
     }
     y += from;
     for (int c = 0; c < columns; c++) {
         sweep<T>(to - from, 0, [&](auto at) ZQR_LAMBDA {
             Pack<T> sum = at.load(y);
-            unroll<count>([&](auto k) ZQR_LAMBDA { sum += factors[k](at.load(a[k])) * at.load(x[k]); });
+            unroll<count>([&](auto k) ZQR_LAMBDA { sum += conj(at.load(a[k]), conjugated[k]) * factors[k] * at.load(x[k]); });
             at.store(y, sum);
         });
         for (auto& p : x) p += ldx;
