@@ -23,8 +23,10 @@ std::vector<int> neighbours(int count, int side)
 
 BENCH(spblas_dia)
 {
-    const auto values = bench::numbers<double>(8 << 20), x = bench::numbers<double>(16 << 20), y = bench::numbers<double>(16 << 20);
-    const auto single_values = bench::numbers<float>(16 << 20), single_x = bench::numbers<float>(32 << 20), single_y = bench::numbers<float>(32 << 20);
+    const auto values = bench::numbers<double>(8 << 20), x = bench::numbers<double>(16 << 20),
+               y = bench::numbers<double>(16 << 20);
+    const auto single_values = bench::numbers<float>(16 << 20), single_x = bench::numbers<float>(32 << 20),
+               single_y = bench::numbers<float>(32 << 20);
     static const float single_one[] = {1, 0};
     static const double one[] = {1, 0};
     static const int first = 1;
@@ -36,15 +38,19 @@ BENCH(spblas_dia)
         const bool complex = name[0] == 'c' || name[0] == 'z', single = name[0] == 's' || name[0] == 'c';
         const void* alpha = single ? (const void*)single_one : one;
         const std::shared_ptr<void> a = single ? (std::shared_ptr<void>)single_values : values;
-        const std::shared_ptr<void> b = single ? (std::shared_ptr<void>)single_x : x, c = single ? (std::shared_ptr<void>)single_y : y;
+        const std::shared_ptr<void> b = single ? (std::shared_ptr<void>)single_x : x,
+                                    c = single ? (std::shared_ptr<void>)single_y : y;
         const double entries = 1.0 * m * count;
         name += ", " + std::to_string(diagonals) + " diagonals" + (columns > 1 ? " x " + std::to_string(columns) : "");
         const auto call = [=] {
             if (columns > 1)
-                kernel(&first, &columns, &m, &m, alpha, a.get(), &m, distances.data(), &count, b.get(), &m, &first, c.get(), &m);
+                kernel(&first, &columns, &m, &m, alpha, a.get(), &m, distances.data(), &count, b.get(), &m, &first,
+                       c.get(), &m);
             else kernel(&first, &first, &m, &m, alpha, a.get(), &m, distances.data(), &count, b.get(), c.get());
         };
-        if (columns > 1) bench::row(name, entries * columns * (complex ? 8 : 2) * (half ? 2 : 1), single ? "single" : "double", call);
+        if (columns > 1)
+            bench::row(name, entries * columns * (complex ? 8 : 2) * (half ? 2 : 1), single ? "single" : "double",
+                       call);
         else bench::row(name, entries * bytes, "read", call);
     };
 #define PRODUCT(kernel, ...) product(#kernel, (Kernel*)zqr_spblas_r7v_##kernel, __VA_ARGS__)
@@ -72,6 +78,7 @@ BENCH(spblas_dia)
         zqr_spblas_r7v_ddia1ntlnf__svout_seq(&m, a.get(), &m, distances, y.get(), &dfirst, &dlast, nullptr, &tlast);
     });
     bench::row("ddia1ntlnf__smout_par x 8", 8 * work, "double", [=] {
-        zqr_spblas_r7v_ddia1ntlnf__smout_par(&first, &eight, &m, a.get(), &m, distances, nullptr, y.get(), &m, &dfirst, &dlast, nullptr, &tlast);
+        zqr_spblas_r7v_ddia1ntlnf__smout_par(&first, &eight, &m, a.get(), &m, distances, nullptr, y.get(), &m, &dfirst,
+                                             &dlast, nullptr, &tlast);
     });
 }

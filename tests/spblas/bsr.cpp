@@ -14,7 +14,8 @@ template <class T> struct Blocks {
     std::vector<T> values;
     std::vector<int> columns, starts, ends;
 
-    Blocks(int m, int columns_of_blocks, int lb, bool by_columns, bool sorted = false) : m(m), lb(lb), by_columns(by_columns)
+    Blocks(int m, int columns_of_blocks, int lb, bool by_columns, bool sorted = false)
+        : m(m), lb(lb), by_columns(by_columns)
     {
         const auto add = [&](int j, bool used) {
             columns.push_back(used ? j : -1000000);
@@ -26,7 +27,8 @@ template <class T> struct Blocks {
                 for (int j = 0; j < columns_of_blocks; j++)
                     if (j == i || rand() % 2) add(j, true);
             } else if (i != 1)
-                for (int count = rand() % 5; count >= 0; count--) add(rand() % 3 ? rand() % columns_of_blocks : i, true);
+                for (int count = rand() % 5; count >= 0; count--)
+                    add(rand() % 3 ? rand() % columns_of_blocks : i, true);
             ends.push_back(5 + columns.size());
             add(0, false);
         }
@@ -84,9 +86,11 @@ template <class T> void check_product(Routine* routine, Kind kind, bool zero_bas
     for (int lb : {1, 2, 3, 4, 7}) {
         for (int flags = 0; flags < 5 * 2 * 2; flags++) {
             const int op = flags % 5 - 1, triangle = flags / 5 % 2, diagonal = flags / 10, shift = zero_based ? 3 : -2;
-            if (kind == gen ? triangle + diagonal : kind == skew ? op + diagonal : kind == diag && op + triangle) continue;
+            if (kind == gen ? triangle + diagonal : kind == skew ? op + diagonal : kind == diag && op + triangle)
+                continue;
             for (int n : {1, 2, 11, 0}) {
-                const int m = 4, rows = (m + 2) * lb, ldb = zero_based ? n + 1 : rows + 1, ldc = zero_based ? n + 2 : rows;
+                const int m = 4, rows = (m + 2) * lb, ldb = zero_based ? n + 1 : rows + 1,
+                          ldc = zero_based ? n + 2 : rows;
                 const int columns = !zero_based && (kind == tr || kind == skew || kind == diag) ? 1 : n;
                 Blocks<T> a(m, kind == gen ? m + 2 : m, lb, !zero_based);
                 const auto b = small_integers<T>(std::max(ldb, rows) * (std::max(n, 1) + rows));
@@ -96,7 +100,8 @@ template <class T> void check_product(Routine* routine, Kind kind, bool zero_bas
                     return columns == 1 ? row : zero_based ? row * ld + column : row + column * ld;
                 };
                 const auto add = [&](int row, int column, T value) {
-                    for (int k = 0; k < columns; k++) want[place(row, k, ldc)] += alpha * value * b[place(column, k, ldb)];
+                    for (int k = 0; k < columns; k++)
+                        want[place(row, k, ldc)] += alpha * value * b[place(column, k, ldb)];
                 };
                 if (kind == diag && diagonal != 1)
                     for (int i = 0; i < m * lb; i++) add(i, i, 1);
@@ -107,16 +112,17 @@ template <class T> void check_product(Routine* routine, Kind kind, bool zero_bas
                 std::vector<int> indices;
                 for (int j : a.columns) indices.push_back(zero_based ? j + shift : j + 1 - shift);
                 const auto call = [&](auto... options) {
-                    routine(options..., &m, &n, &lb, &alpha, a.values.data(), indices.data(), a.starts.data(), a.ends.data(),
-                            b.data(), columns == 1 ? nullptr : &ldb, c.data(), columns == 1 ? nullptr : &ldc, &shift);
+                    routine(options..., &m, &n, &lb, &alpha, a.values.data(), indices.data(), a.starts.data(),
+                            a.ends.data(), b.data(), columns == 1 ? nullptr : &ldb, c.data(),
+                            columns == 1 ? nullptr : &ldc, &shift);
                 };
                 if (kind == gen) call(&op);
                 else if (kind == skew) call(&triangle);
                 else if (kind == diag) call(&diagonal);
                 else call(&op, &triangle, &diagonal);
-                ASSERT_TRUE(c == want) << "kind " << kind << " of " << sizeof(T) << " bytes, " << (zero_based ? "zero" : "one")
-                                       << "-based, lb " << lb << ", n " << n << ", op " << op << ", triangle " << triangle
-                                       << ", diagonal " << diagonal;
+                ASSERT_TRUE(c == want) << "kind " << kind << " of " << sizeof(T) << " bytes, "
+                                       << (zero_based ? "zero" : "one") << "-based, lb " << lb << ", n " << n << ", op "
+                                       << op << ", triangle " << triangle << ", diagonal " << diagonal;
             }
         }
     }
@@ -159,12 +165,14 @@ template <class T> void check_order(Routine* triangular, Routine* symmetric)
         for (T& t : a) t = random();
         for (T& t : c) t = random();
         auto y = c;
-        triangular(&one, &one, &one, &one, &one, &lb, &alpha, a.data(), &zero, &zero, &end, b.data(), &one, y.data(), &one, &zero);
+        triangular(&one, &one, &one, &one, &one, &lb, &alpha, a.data(), &zero, &zero, &end, b.data(), &one, y.data(),
+                   &one, &zero);
         for (int i = 0; i < lb; i++)
             EXPECT_EQ(y[i], sum_in_lanes(c[i], {&a[i * lb], &a[i * lb + i + 1]})) << "row " << i << " of " << lb;
 
         y = c;
-        symmetric(&one, &zero, &zero, &one, &one, &lb, &alpha, a.data(), &one, &zero, &end, b.data(), &one, y.data(), &one, &zero);
+        symmetric(&one, &zero, &zero, &one, &one, &lb, &alpha, a.data(), &one, &zero, &end, b.data(), &one, y.data(),
+                  &one, &zero);
         for (int j = 0; j < lb; j++) {
             terms.clear();
             for (int i = 0; i < lb; i++) terms.push_back(a[i * lb + j]);
@@ -176,13 +184,15 @@ template <class T> void check_order(Routine* triangular, Routine* symmetric)
 
         // Matrices get one term after the other.
         std::vector<T> wide(2 * lb * 2, T(1)), sums(2 * lb * 2);
-        triangular(&one, &one, &one, &one, &two, &lb, &alpha, a.data(), &zero, &zero, &end, wide.data(), &two, sums.data(), &two, &zero);
+        triangular(&one, &one, &one, &one, &two, &lb, &alpha, a.data(), &zero, &zero, &end, wide.data(), &two,
+                   sums.data(), &two, &zero);
         T want = 0;
         for (int j = 0; j < lb; j++) want += a[(lb - 1) * lb + j];
         EXPECT_EQ(sums[2 * lb - 1], want) << lb;
     }
 }
-#define CHECK_ORDER(l, T) check_order<T>((Routine*)zqr_spblas_r7v_cspblas_##l##bsrmmtr, (Routine*)zqr_spblas_r7v_cspblas_##l##bsrmmsym);
+#define CHECK_ORDER(l, T) \
+    check_order<T>((Routine*)zqr_spblas_r7v_cspblas_##l##bsrmmtr, (Routine*)zqr_spblas_r7v_cspblas_##l##bsrmmsym);
 TEST(Bsr, Order)
 {
     ZQR_SDCZ(CHECK_ORDER)
@@ -193,8 +203,8 @@ TEST(Bsr, Order)
     const Cx<float> alpha = 1;
     a[1] = 1, a[2] = a[4] = 0x1p-24f, a[3] = -1;
     b[0] = 0;
-    zqr_spblas_r7v_cspblas_cbsrmmher(&op, &upper, &none, &one, &one, &lb, &alpha, a.data(), &shift, &shift, &end, b.data(),
-                                     nullptr, c.data(), nullptr, &shift);
+    zqr_spblas_r7v_cspblas_cbsrmmher(&op, &upper, &none, &one, &one, &lb, &alpha, a.data(), &shift, &shift, &end,
+                                     b.data(), nullptr, c.data(), nullptr, &shift);
     EXPECT_EQ(c[0], 0x1p-23f);
 }
 
@@ -202,8 +212,8 @@ TEST(Bsr, Order)
 
 template <class T> void bsr_gemvout_par(const Kernel& kernel)
 {
-    const auto call = (void (*)(const int*, const int*, int, const int*, const T*, const T*, const int*, const int*, const int*,
-                                const T*, const T*, T*))kernel.call;
+    const auto call = (void (*)(const int*, const int*, int, const int*, const T*, const T*, const int*, const int*,
+                                const int*, const T*, const T*, T*))kernel.call;
     const int m = 5;
     for (int lb : {1, 2, 3, 4, 5, 6, 7, 10}) {
         Blocks<T> a(m, m + 2, lb, !kernel.letters.by_rows());
@@ -218,8 +228,8 @@ template <class T> void bsr_gemvout_par(const Kernel& kernel)
             for (int& j : a.columns) j += kernel.letters.first_index();
             if (beta == 0) std::fill(y.begin(), y.end(), T(NAN));
             for (const auto& [first, last] : {std::pair{1, 2}, {3, 2}, {3, 5}})
-                call(&first, &last, 0, &lb, &alpha, a.values.data(), a.columns.data(), a.starts.data(), a.ends.data(), x.data(),
-                     &beta, y.data());
+                call(&first, &last, 0, &lb, &alpha, a.values.data(), a.columns.data(), a.starts.data(), a.ends.data(),
+                     x.data(), &beta, y.data());
             EXPECT_TRUE(y == want) << "lb " << lb;
         }
     }
@@ -227,8 +237,8 @@ template <class T> void bsr_gemvout_par(const Kernel& kernel)
 
 template <class T> void bsr_mvout_par(const Kernel& kernel)
 {
-    const auto call = (void (*)(const int*, const int*, int, const int*, const T*, const T*, const int*, const int*, const int*,
-                                const T*, T*))kernel.call;
+    const auto call = (void (*)(const int*, const int*, int, const int*, const T*, const T*, const int*, const int*,
+                                const int*, const T*, T*))kernel.call;
     const int m = 5;
     for (int lb : {1, 2, 3, 4, 5, 6, 7, 10}) {
         Blocks<T> a(m, m, lb, !kernel.letters.by_rows());
@@ -274,7 +284,8 @@ template <class T> void check_solve(Routine* routine, Solve kind, bool zero_base
         for (int flags = 0; flags < 4; flags++) {
             const int forward = flags & 1, non_unit = flags / 2, shift = zero_based ? 3 : -2;
             for (int n : {1, 2, 11, 0}) {
-                const int rows = m * lb, ld = zero_based ? n + 1 : rows + 1, columns = kind == with_diagonal && !zero_based && n ? 1 : n;
+                const int rows = m * lb, ld = zero_based ? n + 1 : rows + 1,
+                          columns = kind == with_diagonal && !zero_based && n ? 1 : n;
                 const auto place = [&](int row, int column) {
                     return columns == 1 ? row : zero_based ? row * ld + column : row + column * ld;
                 };
@@ -282,7 +293,8 @@ template <class T> void check_solve(Routine* routine, Solve kind, bool zero_base
                 const auto x = small_integers<T>((rows + 1) * (rows + n + 1));
                 auto b = x;
                 for (int k = 0; k < columns; k++)
-                    for (int i = 0; i < rows; i++) b[place(i, k)] = kind != with_diagonal && !non_unit ? x[place(i, k)] : T(0);
+                    for (int i = 0; i < rows; i++)
+                        b[place(i, k)] = kind != with_diagonal && !non_unit ? x[place(i, k)] : T(0);
                 const bool lower = forward == (kind == with_matrix);
                 a.each([&](int i, int j, T& value) {
                     if (i == j) value = pivot<T>();
@@ -296,13 +308,14 @@ template <class T> void check_solve(Routine* routine, Solve kind, bool zero_base
                 std::vector<int> indices;
                 for (int j : a.columns) indices.push_back(zero_based ? j + shift : j + 1 - shift);
                 const auto call = [&](auto... options) {
-                    routine(options..., &m, &n, &lb, a.values.data(), indices.data(), a.starts.data(), a.ends.data(), b.data(),
-                            columns == 1 ? nullptr : &ld, &shift);
+                    routine(options..., &m, &n, &lb, a.values.data(), indices.data(), a.starts.data(), a.ends.data(),
+                            b.data(), columns == 1 ? nullptr : &ld, &shift);
                 };
                 if (kind == with_diagonal) call();
                 else call(&forward, &non_unit);
-                ASSERT_TRUE(b == x) << "solve " << kind << " of " << sizeof(T) << " bytes, " << (zero_based ? "zero" : "one")
-                                    << "-based, lb " << lb << ", n " << n << ", forward " << forward << ", non-unit " << non_unit;
+                ASSERT_TRUE(b == x) << "solve " << kind << " of " << sizeof(T) << " bytes, "
+                                    << (zero_based ? "zero" : "one") << "-based, lb " << lb << ", n " << n
+                                    << ", forward " << forward << ", non-unit " << non_unit;
             }
         }
     }
@@ -335,7 +348,8 @@ TEST(Bsr, Solves) { ZQR_SDCZ(CHECK_SOLVES) }
 // A row without its block on the diagonal, and one without any: their elements count as zero.
 TEST(Bsr, MissingBlocks)
 {
-    const int m = 3, n = 1, lb = 1, shift = 0, set = 1, clear = 0, columns[] = {0, 0, 7}, starts[] = {0, 1, 2}, ends[] = {1, 2, 2};
+    const int m = 3, n = 1, lb = 1, shift = 0, set = 1, clear = 0, columns[] = {0, 0, 7}, starts[] = {0, 1, 2},
+              ends[] = {1, 2, 2};
     const double a[] = {2, 3, NAN};
     double x[] = {2, 1, 4};
     zqr_spblas_r7v_dbsr_cspblas_gauss(&set, &clear, &m, &n, &lb, a, columns, starts, ends, x, &n, &shift);

@@ -18,7 +18,8 @@ template <class T> struct Matrix {
     std::vector<T> values;
 
     Matrix(int rows, int columns, std::vector<int> stored)
-        : rows(rows), columns(columns), ld(rows + 2), distances(std::move(stored)), values(distances.size() * ld, T(nan))
+        : rows(rows), columns(columns), ld(rows + 2), distances(std::move(stored)),
+          values(distances.size() * ld, T(nan))
     {
         each([](int, int, T& value) { value = small_integer<T>(); });
     }
@@ -78,17 +79,29 @@ template <class T> void check_product(const Kernel& kernel, bool matrix, int m, 
 
     const auto call = (Routine*)kernel.call;
     if (matrix) {
-        call(&first, &last, &m, &k, &alpha, values, &a.ld, stored.data(), &count, b.data(), &ldb, nullptr, c.data(), &ldc);
-        call(&last, &first, &m, &k, &alpha, values, &a.ld, stored.data(), &count, b.data(), &ldb, nullptr, c.data(), &ldc);
+        call(&first, &last, &m, &k, &alpha, values, &a.ld, stored.data(), &count, b.data(), &ldb, nullptr, c.data(),
+             &ldc);
+        call(&last, &first, &m, &k, &alpha, values, &a.ld, stored.data(), &count, b.data(), &ldb, nullptr, c.data(),
+             &ldc);
     } else call(nullptr, nullptr, &m, &k, &alpha, values, &a.ld, stored.data(), &count, b.data(), c.data());
     EXPECT_TRUE(c == want) << m << " x " << k;
 }
 
 template <class T> void check_products(const Kernel& kernel, bool matrix)
 {
-    const struct { int m, k; std::vector<int> distances; } cases[] = {
-        {7, 7, {-2, 0, 3, -2, 1, 0}}, {1, 1, {0}}, {9, 9, {-1, 40, INT32_MIN, INT32_MAX, -9, 8, 1}}, {6, 11, {3, -4, 0, 9}},
-        {11, 6, {-7, 0, 3}}, {5, 5, {}}, {0, 0, {0}}, {21000, 10200, {-11000, 1, 0, -1, 4000}}, {10200, 10200, {-6000, 0, 1, -1}},
+    const struct {
+        int m, k;
+        std::vector<int> distances;
+    } cases[] = {
+        {7, 7, {-2, 0, 3, -2, 1, 0}},
+        {1, 1, {0}},
+        {9, 9, {-1, 40, INT32_MIN, INT32_MAX, -9, 8, 1}},
+        {6, 11, {3, -4, 0, 9}},
+        {11, 6, {-7, 0, 3}},
+        {5, 5, {}},
+        {0, 0, {0}},
+        {21000, 10200, {-11000, 1, 0, -1, 4000}},
+        {10200, 10200, {-6000, 0, 1, -1}},
     };
     for (const auto& [m, k, distances] : cases) {
         // Tiles are the same for all types.
@@ -135,10 +148,12 @@ template <class T> void check_solve(const Kernel& kernel, bool matrix, int m, co
     const auto call = [&](auto... places) {
         const auto call = (Routine*)kernel.call;
         const T* values = a.values.data();
-        if (matrix) call(&first, &last, &m, values, &a.ld, stored.data(), nullptr, b.data(), &ld, &dfirst, &dlast, places...);
+        if (matrix)
+            call(&first, &last, &m, values, &a.ld, stored.data(), nullptr, b.data(), &ld, &dfirst, &dlast, places...);
         else call(&m, values, &a.ld, stored.data(), b.data(), &dfirst, &dlast, places...);
     };
-    if (diagonal && matrix) ((Routine*)kernel.call)(&m, &last, a.values.data(), &a.ld, stored.data(), &count, b.data(), &ld);
+    if (diagonal && matrix)
+        ((Routine*)kernel.call)(&m, &last, a.values.data(), &a.ld, stored.data(), &count, b.data(), &ld);
     else if (diagonal) ((Routine*)kernel.call)(&m, a.values.data(), &a.ld, stored.data(), &count, b.data());
     else if (unit) call();
     else if (lower) call(&tfirst, &tlast);
@@ -176,7 +191,8 @@ TEST(Dia, Order)
         y[5000] = -big;
         a[5000] = x[5001] = 1;
         a[n + 5000] = x[4999] = sqrt(big);
-        zqr_spblas_r7v_ddia1ng__f__mvout_par(nullptr, nullptr, &n, &n, &alpha, a.data(), &n, distances, &two, x.data(), y.data());
+        zqr_spblas_r7v_ddia1ng__f__mvout_par(nullptr, nullptr, &n, &n, &alpha, a.data(), &n, distances, &two, x.data(),
+                                             y.data());
         EXPECT_EQ(y[5000], 1);
     }
     {
@@ -184,7 +200,8 @@ TEST(Dia, Order)
         const double a[] = {1, big, 0}, x[] = {1, 0, 1};
         double y[] = {0, -big, 0}, c[] = {0, -big, 0};
         zqr_spblas_r7v_ddia1nsunf__mvout_par(nullptr, nullptr, &three, &three, &alpha, a, &three, &one, &one, x, y);
-        zqr_spblas_r7v_ddia1nsunf__mmout_par(&one, &one, &three, &three, &alpha, a, &three, &one, &one, x, &three, nullptr, c, &three);
+        zqr_spblas_r7v_ddia1nsunf__mmout_par(&one, &one, &three, &three, &alpha, a, &three, &one, &one, x, &three,
+                                             nullptr, c, &three);
         EXPECT_EQ(y[1], 1);
         EXPECT_EQ(c[1], 0);
     }
@@ -217,7 +234,8 @@ TEST(Dia, SolveWithoutLeadingDimension)
     const int m = 3, first = 1, last = 2, ldb = 0, distances[] = {-1, 0}, one = 1, two = 2;
     const double a[] = {nan, 1, 3, 2, 2, 4};
     double b[] = {8, 8, 28};
-    zqr_spblas_r7v_ddia1ntlnf__smout_par(&first, &last, &m, a, &m, distances, nullptr, b, &ldb, &one, &one, nullptr, &two);
+    zqr_spblas_r7v_ddia1ntlnf__smout_par(&first, &last, &m, a, &m, distances, nullptr, b, &ldb, &one, &one, nullptr,
+                                         &two);
     EXPECT_EQ(b[0], 2);  // 8 / 2 / 2
     EXPECT_EQ(b[1], 1);  // (8 - 2 - 2) / 2 / 2
     EXPECT_EQ(b[2], 22 / 16.);

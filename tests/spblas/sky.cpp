@@ -40,12 +40,16 @@ template <class T> void check(const Routines& routines, int n, int base)
         const auto element = [&](int i, int j) { return by_rows ? lower(i, j) : lower(j, i); };
         for (const int diagonal : {0, 3}) {
             auto y = c;
-            routines.triangle(&form, nullptr, &n, &columns, &other, &diagonal, &alpha, values.data(), pointers.data(), b.data(), &ldb, y.data(), &ldc);
+            routines.triangle(&form, nullptr, &n, &columns, &other, &diagonal, &alpha, values.data(), pointers.data(),
+                              b.data(), &ldb, y.data(), &ldc);
             EXPECT_TRUE(y == with_product([&](int i, int j) { return i != j || diagonal ? element(i, j) : T(0); }));
 
             y = c;
-            routines.symmetric(nullptr, &n, &columns, &diagonal, &alpha, values.data(), pointers.data(), b.data(), &ldb, y.data(), &ldc);
-            EXPECT_TRUE(y == with_product([&](int i, int j) { return i != j ? lower(i, j) + lower(j, i) : diagonal ? lower(i, i) : T(0); }));
+            routines.symmetric(nullptr, &n, &columns, &diagonal, &alpha, values.data(), pointers.data(), b.data(), &ldb,
+                               y.data(), &ldc);
+            EXPECT_TRUE(y == with_product([&](int i, int j) {
+                            return i != j ? lower(i, j) + lower(j, i) : diagonal ? lower(i, i) : T(0);
+                        }));
 
             std::vector<T> x(n);
             for (int i = 0; i < n; i++)
@@ -54,7 +58,8 @@ template <class T> void check(const Routines& routines, int n, int base)
             for (int i = 0; i < n; i++) EXPECT_EQ(x[i], b[i]);
         }
         auto y = c;
-        routines.skew(&form, nullptr, &n, &columns, &other, &alpha, values.data(), pointers.data(), b.data(), &ldb, y.data(), &ldc);
+        routines.skew(&form, nullptr, &n, &columns, &other, &alpha, values.data(), pointers.data(), b.data(), &ldb,
+                      y.data(), &ldc);
         EXPECT_TRUE(y == with_product([&](int i, int j) { return element(i, j) - element(j, i); }));
     }
 }

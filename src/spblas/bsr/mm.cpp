@@ -1,5 +1,5 @@
-// Products of matrices in block sparse rows with dense matrices. Zero-based matrices have blocks by rows and go with dense
-// matrices by rows, one-based ones have both by columns.
+// Products of matrices in block sparse rows with dense matrices. Zero-based matrices have blocks by rows and go with
+// dense matrices by rows, one-based ones have both by columns.
 #include "spblas/bsr/product.h"
 
 namespace zqr::spblas {
@@ -10,27 +10,31 @@ using Use = BlockUses::Use;
 BlockUses general(int op)
 {
     const bool plain = op == 1;
-    return {BlockUses::all, Use{plain}, Use{!plain, op != 0}, BlockUses::none, false};
+    return {BlockUses::all, Use{plain}, Use{!plain, op != 0}, BlockUses::none};
 }
 BlockUses::Part part(int triangle) { return triangle == 1 ? BlockUses::lower : BlockUses::upper; }
 
 BlockUses triangular(int op, int triangle, int diagonal)
 {
-    return {part(triangle), Use{op == 1}, Use{op != 1}, diagonal == 1 ? BlockUses::in_triangle : BlockUses::unit, false};
+    const bool plain = op == 1;
+    return {part(triangle), Use{plain}, Use{!plain}, diagonal == 1 ? BlockUses::in_triangle : BlockUses::unit};
 }
 BlockUses symmetric(int op, int triangle, int diagonal)
 {
-    const bool conjugated = op == 2;
-    return {part(triangle), {true, conjugated}, {true, conjugated}, diagonal ? BlockUses::apart : BlockUses::none, conjugated};
+    const Use use = {true, op == 2};
+    return {part(triangle), use, use, diagonal ? BlockUses::apart : BlockUses::none, use};
 }
 // 0 stands for the matrix, 1 for its transpose, unlike anywhere else, and 2 conjugates each element that is stored.
 BlockUses hermitian(int op, int triangle, int diagonal)
 {
-    return {part(triangle), {true, op != 0}, {true, op != 1}, diagonal ? BlockUses::apart : BlockUses::none, op == 2};
+    return {part(triangle),
+            {true, op != 0},
+            {true, op != 1},
+            diagonal ? BlockUses::apart : BlockUses::none,
+            {true, op == 2}};
 }
-BlockUses skew_symmetric(int triangle) { return {part(triangle), {true}, {true, false, true}, BlockUses::none, false}; }
-BlockUses stored_diagonal() { return {BlockUses::diagonal, {}, {}, BlockUses::apart, false}; }
-
+BlockUses skew_symmetric(int triangle) { return {part(triangle), {true}, {true, false, true}, BlockUses::none}; }
+BlockUses stored_diagonal() { return {BlockUses::neither, {}, {}, BlockUses::apart}; }
 
 // The elements of A and B and C as a kernel gets them
 template <class T> struct Operands {
@@ -52,14 +56,16 @@ template <class T> constexpr BlockRounding vector_rounding(int size, bool by_col
 
 // The leading dimensions are read if there are several columns.
 template <bool by_columns, class T>
-void multiply(const BlockUses& uses, const Operands<T>& o, int columns = 1, const int* ldb = nullptr, const int* ldc = nullptr)
+void multiply(const BlockUses& uses, const Operands<T>& o, int columns = 1, const int* ldb = nullptr,
+              const int* ldc = nullptr)
 {
     const int size = *o.lb, base = by_columns ? 1 - *o.shift : *o.shift;
     const Blocks<T> a = {*o.m, size, o.val, o.indx, o.pntrb, o.pntre, base, by_columns};
     const auto multiply_vector = [&](int first, int last, const T* b, T* c) {
         with_size<2, 3, 4>(size, [&](auto n) {
             if constexpr (by_columns && n > 0)
-                if (uses.part == BlockUses::all && uses.own.on) return multiply_rows<n, true>(first, last, a, *o.alpha, b, T(1), c);
+                if (uses.part == BlockUses::all && uses.own.on)
+                    return multiply_rows<n, true>(first, last, a, *o.alpha, b, T(1), c);
             const auto run = uses.part == BlockUses::all
                 ? multiply_blocks<n, vector_rounding<T>(n, by_columns, true), T, ByColumns<T, 1>>
                 : multiply_blocks<n, vector_rounding<T>(n, by_columns, false), T, ByColumns<T, 1>>;
@@ -70,7 +76,8 @@ void multiply(const BlockUses& uses, const Operands<T>& o, int columns = 1, cons
     else if constexpr (by_columns) {
         const int rows = 64;  // whose blocks stay in the cache for all columns
         for (int i = 0; i < a.rows; i += rows)
-            for (int j = 0; j < columns; j++) multiply_vector(i, std::min(a.rows, i + rows), o.b + j * *ldb, o.c + j * *ldc);
+            for (int j = 0; j < columns; j++)
+                multiply_vector(i, std::min(a.rows, i + rows), o.b + j * *ldb, o.c + j * *ldc);
     } else {
         over_columns<true, 4>(1, columns, o.b, *ldb, o.c, *ldc, [&](auto x, auto y) {
             multiply_blocks<0, matrix_rounding>(0, a.rows, a, uses, *o.alpha, x, y);

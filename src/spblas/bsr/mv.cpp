@@ -6,8 +6,8 @@ namespace zqr::spblas {
 namespace {
 
 template <class T, Letters l>
-void bsr_gemvout_par(const int* first, const int* last, int, const int* lb, const T* alpha, const T* val, const int* indx,
-                     const int* pntrb, const int* pntre, const T* x, const T* beta, T* y)
+void bsr_gemvout_par(const int* first, const int* last, int, const int* lb, const T* alpha, const T* val,
+                     const int* indx, const int* pntrb, const int* pntre, const T* x, const T* beta, T* y)
 {
     const int size = *lb, from = *first - 1, to = *last;
     if (to <= from) return;
@@ -17,14 +17,14 @@ void bsr_gemvout_par(const int* first, const int* last, int, const int* lb, cons
         else {
             constexpr BlockRounding rounding = {{Alpha::entry, true}, {Alpha::vector, false}, {}, false};
             scale(*beta, y + from * size, 0, 1, (to - from) * size);
-            multiply_blocks<0, rounding>(from, to, a, {BlockUses::all, {true}, {}, BlockUses::none, false}, *alpha,
+            multiply_blocks<0, rounding>(from, to, a, {BlockUses::all, {true}, {}, BlockUses::none}, *alpha,
                                          ByColumns<T, 1>{const_cast<T*>(x), 0}, ByColumns<T, 1>{y, 0});
         }
     });
 }
 
-// Blocks of up to 4 rows are summed before alpha. Larger ones get it with each element or with the vector, and those of 7 and
-// more take as many sums as a register has numbers.
+// Blocks of up to 4 rows are summed before alpha. Larger ones get it with each element or with the vector, and those of
+// 7 and more take as many sums as a register has numbers.
 constexpr BlockRounding symmetric_rounding(int constant_size, bool lanes, bool by_columns)
 {
     constexpr BlockRounding::Line later = {Alpha::later, false};
@@ -41,12 +41,13 @@ void bsr_mvout_par(const int* first, const int* last, int, const int* lb, const 
     const int size = *lb, from = *first - 1, to = *last;
     if (to <= from) return;
     const Blocks<T> a = {to, size, val, indx, pntrb, pntre, l.first_index(), by_columns};
-    const BlockUses uses = {lower ? BlockUses::lower : BlockUses::upper, {true}, {true}, BlockUses::apart, false};
+    const BlockUses uses = {lower ? BlockUses::lower : BlockUses::upper, {true}, {true}, BlockUses::apart};
     // For upper triangles the vectors begin at row `first`.
     const int skipped = lower ? 0 : from * size;
     with_size<2, 3, 4>(size, [&](auto n) {
-        const auto run = n || size < 7 ? multiply_blocks<n, symmetric_rounding(n, false, by_columns), T, ByColumns<T, 1>>
-                                       : multiply_blocks<n, symmetric_rounding(n, true, by_columns), T, ByColumns<T, 1>>;
+        const auto run = size < 7
+            ? multiply_blocks<n, symmetric_rounding(n, false, by_columns), T, ByColumns<T, 1>>
+            : multiply_blocks<n, symmetric_rounding(n, true, by_columns), T, ByColumns<T, 1>>;
         run(from, to, a, uses, *alpha, {const_cast<T*>(x) - skipped, 0}, {y - skipped, 0});
     });
 }

@@ -9,15 +9,15 @@ namespace zqr::spblas {
 struct BlockUses {
     struct Use { bool on = false, conjugated = false, subtract = false; };
 
-    enum Part : char { all, lower, upper, diagonal } part;
+    enum Part : char { all, lower, upper, neither } part;
     Use own, transposed;  // C_i += alpha A_ij B_j and C_j += alpha A_ij^T B_i
     // The diagonal of a triangle belongs to the sums of its rows, that of a mirrored one is a term of its own.
-    enum Diagonal : char { none, in_triangle, apart, unit } kind;
-    bool conjugated_diagonal;
+    enum Kind : char { none, in_triangle, apart, unit } kind;
+    Use diagonal = {};
 
     bool skips(int i, int j) const
     {
-        return part == lower ? j > i : part == upper ? j < i : part == diagonal && j != i;
+        return part == lower ? j > i : part == upper ? j < i : part == neither && j != i;
     }
 };
 
@@ -29,36 +29,36 @@ struct BlockRounding {
 };
 
 template <int constant_size, BlockRounding rounding, class T, class Columns>
-void multiply_blocks(int first, int last, const Blocks<T>& a, const BlockUses& uses, T factor, Columns x, Columns y)
+void multiply_blocks(int first, int last, const Blocks<T>& a, const BlockUses& uses, T alpha, Columns x, Columns y)
 {
     using Row = decltype(y.load(0));
     constexpr bool later = rounding.along.place == Alpha::later;
     const int n = constant_size ? constant_size : a.size;
-    const Pack<T> alpha = all(factor);
 
     // Blocks by columns are transposed ones by rows.
     const auto along = a.by_columns ? uses.transposed : uses.own, across = a.by_columns ? uses.own : uses.transposed;
     const bool lower = (uses.part == BlockUses::lower) != a.by_columns;
-    const Pack<T> alpha_along = along.subtract ? all(-factor) : alpha, alpha_across = across.subtract ? all(-factor) : alpha;
+    const auto factor = [&](BlockUses::Use use) {
+        return Factor<T>{all(use.subtract ? -alpha : alpha), use.conjugated};
+    };
+    const Factor<T> of_along = factor(along), of_across = factor(across), of_diagonal = factor(uses.diagonal);
 
     const auto add_block = [&](const T* s, int p, int q) ZQR_LAMBDA {
         if (along.on) {
             if constexpr (rounding.along.lanes) {
-                for (int r = 0; r < n; r++) {
-                    const Row old = y.load(p + r);
-                    y.store(p + r, add_line<rounding.along.place, true>(old, n, s + r * n, 1, along.conjugated, alpha_along, x, q));
-                }
-            } else add_lines<rounding.along.place, false>(n, s, n, 1, along.conjugated, alpha_along, x, q, y, p);
+                for (int r = 0; r < n; r++)
+                    y.store(p + r,
+                            add_line<rounding.along.place, true>(y.load(p + r), n, s + r * n, 1, of_along, x, q));
+            } else add_lines<rounding.along.place, false>(n, s, n, 1, of_along, x, q, y, p);
         }
-        if (across.on)
-            add_lines<rounding.across.place, rounding.across.lanes>(n, s, 1, n, across.conjugated, alpha_across, x, p, y, q);
+        if (across.on) add_lines<rounding.across.place, rounding.across.lanes>(n, s, 1, n, of_across, x, p, y, q);
     };
 
     // What a triangle and its mirror image, if they are used, add to a row
     const auto add_along = [&](Row& sum, const T* s, int count, int from) ZQR_LAMBDA {
         if (!along.on) return;
         const auto line = [&](Row start) ZQR_LAMBDA {
-            return add_line<rounding.triangle.place, rounding.triangle.lanes>(start, count, s, 1, along.conjugated, alpha_along, x, from);
+            return add_line<rounding.triangle.place, rounding.triangle.lanes>(start, count, s, 1, of_along, x, from);
         };
         if (later && along.subtract) sum = sum - line(Row{});
         else if (rounding.triangle_apart && across.on) sum += line(Row{});
@@ -67,7 +67,7 @@ void multiply_blocks(int first, int last, const Blocks<T>& a, const BlockUses& u
     const auto add_across = [&](Row& sum, const T* s, int count, int from) ZQR_LAMBDA {
         if (!across.on) return;
         const auto line = [&](Row start) ZQR_LAMBDA {
-            return add_line<rounding.across.place, false>(start, count, s, n, across.conjugated, alpha_across, x, from);
+            return add_line<rounding.across.place, false>(start, count, s, n, of_across, x, from);
         };
         sum = later && across.subtract ? sum - line(Row{}) : line(sum);
     };
@@ -76,15 +76,14 @@ void multiply_blocks(int first, int last, const Blocks<T>& a, const BlockUses& u
         for (int r = 0; r < n; r++) {
             const Row old = y.load(p + r);
             Row sum = later ? Row{} : old;
-            const int below = r + !with_diagonal, above = r + with_diagonal;  // the first row after, and that before which
-            if (!lower) add_across(sum, s + r, above, p);
-            if (lower) add_along(sum, s + r * n, above, p);
-            else add_along(sum, s + r * n + below, n - below, p + below);
+            const int end = r + with_diagonal, next = r + !with_diagonal;  // of the elements before r, and after it
+            if (lower) add_along(sum, s + r * n, end, p);
+            else add_across(sum, s + r, end, p), add_along(sum, s + r * n + next, n - next, p + next);
             if (uses.kind == BlockUses::apart)
-                sum = add_line<rounding.along.place, false>(sum, 1, s + r * (n + 1), 1, uses.conjugated_diagonal, alpha, x, p + r);
-            if (lower) add_across(sum, s + below * n + r, n - below, p + below);
-            y.store(p + r, later ? old + sum * alpha : sum);
-            if (uses.kind == BlockUses::unit) y.store(p + r, y.load(p + r) + x.load(p + r) * alpha);
+                sum = add_line<rounding.along.place, false>(sum, 1, s + r * (n + 1), 1, of_diagonal, x, p + r);
+            if (lower) add_across(sum, s + next * n + r, n - next, p + next);
+            y.store(p + r, later ? old + sum * all(alpha) : sum);
+            if (uses.kind == BlockUses::unit) y.store(p + r, y.load(p + r) + x.load(p + r) * all(alpha));
         }
     };
 
@@ -108,8 +107,8 @@ template <class T, int n, class F> ZQR_INLINE void each_register(F f)
     unroll<n - whole * size>([&](auto k) ZQR_LAMBDA { f(At<T, false>{whole * size + k}, whole + k); });
 }
 
-// y = alpha A x + beta y. The sums of a row of blocks stay in registers: those of neighbouring rows side by side if blocks
-// lie by columns, else each in parts.
+// y = alpha A x + beta y. The sums of a row of blocks stay in registers: those of neighbouring rows side by side if
+// blocks lie by columns, else each in parts.
 template <int n, bool by_columns, class T>
 void multiply_rows(int first, int last, const Blocks<T>& a, T factor, const T* x, T scale, T* y)
 {

@@ -32,8 +32,9 @@ template <class T, class Row> ZQR_INLINE Row divide(Row row, T by)
     return row;
 }
 
-// A row of blocks is solved when its turn comes. With the matrix as it is, it first loses what the blocks on one side of the
-// diagonal give it; with the transposed matrix, the blocks on the other side then take their part from the rows to come.
+// A row of blocks is solved when its turn comes. With the matrix as it is, it first loses what the blocks on one side
+// of the diagonal give it; with the transposed matrix, the blocks on the other side then take their part from the rows
+// to come.
 template <int constant_size, class T, class Columns> void solve(const System<T>& s, Columns x)
 {
     using Row = decltype(x.load(0));
@@ -64,13 +65,16 @@ template <int constant_size, class T, class Columns> void solve(const System<T>&
                     for (int p = from; p < to; p++) {
                         const T* line = a.values + p * n * n + r * down;
                         const int other = (a.columns[p] - a.base) * n;
-                        others = a.by_columns ? add_line<Alpha::later, false>(others, n, line, right, false, Pack<T>{}, x, other)
-                                              : add_line<Alpha::later, Columns::width == 1>(others, n, line, right, false, Pack<T>{}, x, other);
+                        constexpr bool lanes = Columns::width == 1;
+                        others = a.by_columns
+                            ? add_line<Alpha::later, false>(others, n, line, right, Factor<T>{}, x, other)
+                            : add_line<Alpha::later, lanes>(others, n, line, right, Factor<T>{}, x, other);
                     }
                     sum = sum - others;
                 } else {
                     for (int p = from; p < to; p++)
-                        sum = subtract_line(sum, n, a.values + p * n * n + r * down, right, x, (a.columns[p] - a.base) * n, 1);
+                        sum = subtract_line(sum, n, a.values + p * n * n + r * down, right, x,
+                                            (a.columns[p] - a.base) * n, 1);
                 }
             }
             if (d) {
@@ -85,8 +89,8 @@ template <int constant_size, class T, class Columns> void solve(const System<T>&
                 const int first = from_the_end ? n - 1 : 0, turn = from_the_end ? -1 : 1;
                 for (int r = 0; r < n; r++) {
                     const int row = (a.columns[p] - a.base) * n + r;
-                    x.store(row, subtract_line(x.load(row), n, a.values + p * n * n + r * down + first * right, turn * right, x,
-                                               i * n + first, turn));
+                    x.store(row, subtract_line(x.load(row), n, a.values + p * n * n + r * down + first * right,
+                                               turn * right, x, i * n + first, turn));
                 }
             }
         }
@@ -98,7 +102,8 @@ void gauss(const int* forward, const int* non_unit, const int* m, const int* col
            const int* indx, const int* pntrb, const int* pntre, T* x, const int* ldx, const int* shift)
 {
     const int n = *columns, base = by_columns ? 1 - *shift : *shift;
-    const System<T> s = {{*m, *lb, val, indx, pntrb, pntre, base, by_columns}, transposed, *forward != 0, *non_unit == 0};
+    const Blocks<T> a = {*m, *lb, val, indx, pntrb, pntre, base, by_columns};
+    const System<T> s = {a, transposed, *forward != 0, *non_unit == 0};
     if (*lb < 1) return;
     if (n == 1) with_size<2, 3, 4>(*lb, [&](auto size) { solve<size>(s, ByColumns<T, 1>{x, 0}); });
     else over_columns<!by_columns, 4>(1, n, x, *ldx, x, *ldx, [&](auto, auto some) { solve<0>(s, some); });
@@ -133,7 +138,8 @@ void bsrbv(const int* lb, const int* block, const int* row, const T* val, const 
     const ByColumns<T, 1> from = {const_cast<T*>(x), 0}, to = {y, 0};
     for (int r = 0; r < n; r++) {
         const T* line = val + *block + r * (by_columns ? 1 : n);
-        to.store(r, add_line<Alpha::later, !by_columns>(to.load(r), n, line, by_columns ? n : 1, false, Pack<T>{}, from, *row));
+        const int step = by_columns ? n : 1;
+        to.store(r, add_line<Alpha::later, !by_columns>(to.load(r), n, line, step, Factor<T>{}, from, *row));
     }
 }
 } // namespace

@@ -35,7 +35,9 @@ void add_terms(T alpha, const Term<T>* const* terms, int from, int to, T* y, int
     for (int c = 0; c < columns; c++) {
         sweep<T>(to - from, 0, [&](auto at) ZQR_LAMBDA {
             Pack<T> sum = at.load(y);
-            unroll<count>([&](auto k) ZQR_LAMBDA { sum += conj(at.load(a[k]), conjugated[k]) * factors[k] * at.load(x[k]); });
+            unroll<count>([&](auto k) ZQR_LAMBDA {
+                sum += conj(at.load(a[k]), conjugated[k]) * factors[k] * at.load(x[k]);
+            });
             at.store(y, sum);
         });
         for (auto& p : x) p += ldx;
@@ -71,7 +73,7 @@ template <class T> struct Product {
         if (waiting == (int)std::size(terms)) flush();
     }
 
-    // Several columns go by strips of rows, whose elements of A stay in the cache. Each row gets its terms in their order.
+    // Several columns go by strips of rows, whose elements of A stay in the cache. Rows get their terms in order.
     void flush()
     {
         int first = INT_MAX, last = INT_MIN;
@@ -119,7 +121,8 @@ template <class T> struct Product {
         const Uses use = uses(name);
         for (int j = 0; j < a.count; j++) {
             if (!uses_diagonal(a.distances[j])) continue;
-            const int64_t first = std::max<int64_t>(top, left - distance(j)), last = std::min<int64_t>(bottom, right - distance(j));
+            const int64_t first = std::max<int64_t>(top, left - distance(j));
+            const int64_t last = std::min<int64_t>(bottom, right - distance(j));
             if (first >= last) continue;
 
             const int from = first, to = last, d = distance(j);
@@ -130,7 +133,8 @@ template <class T> struct Product {
             if (!use.both()) add(term(use.row ? use.row : use.column));
             else if (d == 0) add(term(name.conjugates() ? Uses::conjugated : Uses::plain));
             else {
-                const Term<T> mirrored = {from + d, to + d, values, x + from, use.column == Uses::conjugated, use.subtract};
+                const bool conjugated = use.column == Uses::conjugated;
+                const Term<T> mirrored = {from + d, to + d, values, x + from, conjugated, use.subtract};
                 // A row of C gets a diagonal's terms from the top down, one of y that of its own element first.
                 const bool mirrored_first = matrix && d > 0;
                 if (mirrored_first) add(mirrored);
@@ -158,7 +162,8 @@ template <class T> struct Product {
         if (name.unit())
             for (int c = 0; c < columns; c++) axpy(m, alpha, x + c * ldx, y + c * ldy);
         int64_t lowest = INT_MAX, highest = INT_MIN;
-        for (int j = 0; j < a.count; j++) lowest = std::min(lowest, distance(j)), highest = std::max(highest, distance(j));
+        for (int j = 0; j < a.count; j++)
+            lowest = std::min(lowest, distance(j)), highest = std::max(highest, distance(j));
         each_tile(m, 20000, [&](int top, int bottom) {
             each_tile(k, 5000, [&](int left, int right) {
                 if (left < bottom + highest && right > top + lowest) add_tile(top, bottom, left, right);

@@ -52,7 +52,8 @@ template <bool conjugated, class T> struct System {
             if (done + rows == m) break;
             for (int i = first; i <= last; i++) {
                 const int j = transposed && lower ? last - (i - first) : i;
-                const int64_t to = offset(j), from = std::max<int64_t>(top, -to), end = std::min<int64_t>(bottom, m - to);
+                const int64_t to = offset(j);
+                const int64_t from = std::max<int64_t>(top, -to), end = std::min<int64_t>(bottom, m - to);
                 if (from >= end) continue;
                 const T* values = a.column(j) + from + (transposed ? 0 : to);
                 each_column([&](T* y) { subtract(end - from, values, y + from, y + from + to); });
@@ -86,7 +87,8 @@ template <bool conjugated, class T> struct System {
         if (m < 1 || columns < 1) return;
         const int64_t height = block();
         if (height < 1) return;
-        if (height > 1 || m == 1 || (columns > 1 && ldb == 0)) return by_blocks(std::min<int64_t>(height, m), columns, b, ldb);
+        if (height > 1 || m == 1 || (columns > 1 && ldb == 0))
+            return by_blocks(std::min<int64_t>(height, m), columns, b, ldb);
         for (; columns >= 4; columns -= 4, b += 4 * ldb) by_rows<4>(b, ldb);
         for (; columns > 0; columns--, b += ldb) by_rows<1>(b, ldb);
     }

@@ -1,6 +1,6 @@
 // Skyline storage: a triangle line by line, each from its first element to the diagonal. A line is a row of a lower
-// triangle or a column of an upper one; products and solves only see whether it is used as a row or as a column. Nothing
-// is conjugated, and the thread layer does what is longer than one number.
+// triangle or a column of an upper one; products and solves only see whether it is used as a row or as a column.
+// Nothing is conjugated, and the thread layer does what is longer than one number.
 #include "common/division.h"
 #include "spblas/dia/vectors.h"
 
@@ -39,7 +39,8 @@ void add_product(const Parts<T>& use, int n, int columns, const T* skyval, const
             const T* x = b + k * ldb;
             T* y = c + k * ldc;
             if (use.row) y[j] += dot(line.length - (use.row == strict), x + line.first, line.values) * use.row_factor;
-            if (use.column) axpy(line.length - (use.column == strict), use.column_factor * x[j], line.values, y + line.first);
+            if (use.column)
+                axpy(line.length - (use.column == strict), use.column_factor * x[j], line.values, y + line.first);
         }
     }
 }
@@ -60,7 +61,8 @@ template <class T>
 void skymmsk(const void*, const int* n, const int* columns, const int* diagonal, const T* alpha, const T* skyval,
              const int* skyptr, const T* b, const int* ldb, T* c, const int* ldc)
 {
-    add_product<T>({*diagonal ? whole : strict, *alpha, strict, *alpha}, *n, *columns, skyval, skyptr, b, *ldb, c, *ldc);
+    add_product<T>({*diagonal ? whole : strict, *alpha, strict, *alpha}, *n, *columns, skyval, skyptr, b, *ldb, c,
+                   *ldc);
 }
 
 template <class T>
