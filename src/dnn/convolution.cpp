@@ -90,7 +90,8 @@ int create_bias_in_groups(DnnPrimitive** out, void*, unsigned algorithm, unsigne
     if (!out || !destination) return DNN_BAD_ARGUMENT;
     if (algorithm != DNN_CONVOLUTION) return DNN_NOT_IMPLEMENTED;
     const unsigned none[4] = {};
-    return create<T>(out, backward_bias, 1, none, destination, none, {}, {});
+    const Side width = {.out = int(destination[0])}, height = {.out = int(destination[1])};
+    return create<T>(out, backward_bias, 1, none, destination, none, width, height);
 }
 
 template <class T>

@@ -7,7 +7,7 @@ namespace zqr::dnn {
 
 // One dimension of the images: output o meets element k of the filter at input o * step + first + k.
 struct Side {
-    int in, out, filter, step, first;
+    int in = 0, out = 0, filter = 0, step = 1, first = 0;
 
     int input(int o, int k) const { return o * step + first + k; }
     // The outputs that element k of the filter gives a part to.

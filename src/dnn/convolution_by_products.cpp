@@ -1,6 +1,7 @@
 // Convolutions as products of matrices. For some output rows at a time, the inputs that each output sees are laid out
 // in a matrix with a line of outputs for each tap of the filter: a megabyte does, where all rows would take hundreds.
 #include "dnn/convolution.h"
+#include "dnn/steps.h"
 
 namespace zqr::dnn {
 namespace {
@@ -54,8 +55,7 @@ template <class T> void Strip<T>::unfold(const T* x) const
                 }
                 const T* from = x + row * w.in + w.input(left, l);
                 std::fill(to, to + left, T(0));
-                if (step == 1) sweep<T>(right - left, 0, [=, to = to + left](auto at) { at.store(to, at.load(from)); });
-                else for (int j = left; j < right; j++, from += step) to[j] = *from;
+                sweep<T>(right - left, 0, [=, to = to + left](auto at) { at.store(to, load(at, from, step)); });
                 std::fill(to + right, to + w.out, T(0));
             }
         }

@@ -19,7 +19,7 @@ template <class T> void copy(const Walk& w, const T* from, T* to)
 
     // Planes turned over in pieces, whole cache lines of the source wide.
     const Axis rows = w.axis[0], columns = *along;
-    const unsigned wide = std::max<unsigned>(1, 1024 / rows.n) * trans::block<T>;
+    const unsigned wide = std::max<unsigned>(1, 256 / rows.n) * trans::block<T>;
     Axis rest[96] = {{(columns.n - 1) / wide + 1, wide, wide * columns.to}};
     unsigned items = rest->n;
     int axes = 1;

@@ -85,6 +85,7 @@ bool Walk::plan(const Shape& a, const Shape& b, bool inside)
 {
     shape[0] = a, shape[1] = b;
     from = a.start, to = b.start;
+    by_number = false;
     bool fits = a.rank == b.rank;
     for (unsigned k = 0; fits && k < a.rank; k++) fits = inside ? a.dim[k].n <= b.dim[k].n : a.dim[k].n == b.dim[k].n;
     if (!fits) {
@@ -168,6 +169,7 @@ int fill_blocked(DnnLayout* l, unsigned flags, unsigned dimension, const unsigne
 {
     if (!l || !sizes || !block_sizes != !block_strides) return DNN_BAD_ARGUMENT;
     if (dimension > 32) return DNN_UNSUPPORTED_DIMENSION;
+    if (block_sizes && std::count(block_sizes, block_sizes + dimension, 0u)) return DNN_BAD_ARGUMENT;
     l->format = DNN_BLOCKED, l->flags = flags, l->dimension = dimension, l->elementSize = sizeof(T);
     l->rangePhysical = range, l->offsetLogical = offset;
     std::copy_n(sizes, dimension, l->sizes);
@@ -259,6 +261,14 @@ int release(void* buffer)
 
 } // namespace
 
+int check_layouts(DnnPrimitive** out, const DnnLayout* gradients, const DnnLayout* data)
+{
+    if (!gradients) return DNN_BAD_ARGUMENT;
+    if (gradients->flags) return DNN_NOT_IMPLEMENTED;
+    if (!out || !data) return DNN_BAD_ARGUMENT;
+    return data->flags ? DNN_NOT_IMPLEMENTED : DNN_SUCCESS;
+}
+
 bool is_dense(const DnnLayout& l)
 {
     for (unsigned k = 0, dense = 1; k < l.dimension; dense *= l.sizes[k++]) {
@@ -271,7 +281,8 @@ bool same(const DnnLayout& a, const DnnLayout& b)
 {
     const unsigned n = a.dimension;
     const auto equal = [](const unsigned* x, const unsigned* y, unsigned n) { return std::equal(x, x + n, y); };
-    if (a.format != b.format || a.format > DNN_BLOCKED || n != b.dimension || !equal(a.sizes, b.sizes, n)) return false;
+    if (a.format != b.format || a.format > DNN_BLOCKED || n != b.dimension || n > 32) return false;
+    if (!equal(a.sizes, b.sizes, n)) return false;
     if (a.format == DNN_BLOCKED) {
         const auto &x = a.tail.blocked, &y = b.tail.blocked;
         return a.flags == b.flags && a.elementSize == b.elementSize && x.baseOffset == y.baseOffset &&

@@ -15,7 +15,7 @@ template <class T> constexpr unsigned block_width = 16 / sizeof(T);
 struct Dim {
     unsigned n, block, inside, between;
 
-    unsigned at(unsigned c) const { return c / block * between + c % block * inside; }
+    unsigned at(unsigned c) const { return c < block ? c * inside : c / block * between + c % block * inside; }
 };
 inline Dim plain(unsigned n, unsigned stride) { return {n, ~0u, stride, 0}; }
 
@@ -24,6 +24,12 @@ struct Shape {
     Dim dim[32] = {};
 
     void add(Dim d) { dim[rank++] = d; }
+    Dim remove(unsigned k)
+    {
+        const Dim d = dim[k];
+        std::copy(dim + k + 1, dim + rank--, dim + k);
+        return d;
+    }
     // The place of an element by its number, counted with the first dimension fastest.
     unsigned offset(unsigned index) const;
     // How many elements there are, and how many places a buffer needs: exact up to 32 bits, else some larger number.
@@ -41,6 +47,9 @@ template <class T> bool usable(const DnnLayout& layout, Shape& shape)
 }
 template <class T> bool usable(const DnnLayout& layout) { Shape shape; return usable<T>(layout, shape); }
 
+// What all layers check first that take a layout of gradients and one of data.
+int check_layouts(DnnPrimitive** out, const DnnLayout* gradients, const DnnLayout* data);
+
 // Strides without gaps, the first dimension fastest.
 bool is_dense(const DnnLayout&);
 bool same(const DnnLayout&, const DnnLayout&);
@@ -53,14 +62,6 @@ template <class T, int n> DnnLayout simple_layout(const unsigned (&sizes)[n]) { 
 // Channels in blocks of a register where their number allows it, else side by side.
 template <class T> DnnLayout nbx_layout(unsigned width, unsigned height, unsigned channels, unsigned images);
 
-// Calls f with the step as a constant for the usual steps: its loops are then vectorised.
-template <class F> ZQR_INLINE void with_step(unsigned step, const F& f)
-{
-    if (step == 1) f(std::integral_constant<unsigned, 1>{});
-    else if (step == 2) f(std::integral_constant<unsigned, 2>{});
-    else f(step);
-}
-
 // ---- Two tensors side by side
 
 struct Axis { unsigned n, from, to; };
@@ -69,6 +70,7 @@ struct Axis { unsigned n, from, to; };
 template <class F>
 void visit(const Axis* axis, int axes, unsigned begin, unsigned end, unsigned from, unsigned to, const F& f)
 {
+    if (begin == end) return;  // an axis may have no element
     unsigned digit[96], rest = begin;
     for (int k = 0; k < axes; k++) {
         digit[k] = rest % axis[k].n, rest /= axis[k].n;

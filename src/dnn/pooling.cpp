@@ -1,5 +1,7 @@
 // Windows reduced to their largest, smallest or mean element, in any number of dimensions.
 #include "dnn/layout.h"
+#include "dnn/steps.h"
+#include <emmintrin.h>
 
 namespace zqr::dnn {
 namespace {
@@ -8,7 +10,7 @@ template <class T> struct Pooling : DnnPrimitive {
     DnnLayout source, destination;  // of the forward direction, or of their gradients
     bool forward;
     unsigned algorithm, channels;
-    unsigned dimensions;            // of a window
+    int dimensions;                 // of a window
     struct Extent {
         int in, out, window, step, first;  // the first window starts at `first`, negative inside padding
         unsigned stride;                   // of the source
@@ -25,7 +27,7 @@ template <class T> struct Pooling : DnnPrimitive {
     // first element of the first window lies at `place` of the plane, the others along the axes `cells`.
     template <class F> void each_run(const F& f) const;
     // What the elements of a window are divided by, one number after the other.
-    unsigned divisors(const Axis* cells, T* divisor) const;
+    int divisors(const Axis* cells, T* divisor) const;
 };
 
 constexpr int longest_run = 256;
@@ -37,7 +39,7 @@ template <class T> template <class F> void Pooling<T>::each_run(const F& f) cons
     int output[30] = {}, first = 0;
     for (;;) {
         unsigned row = 0;
-        for (unsigned k = 1; k < dimensions; k++) {
+        for (int k = 1; k < dimensions; k++) {
             const int begin = extent[k].begin(output[k]);
             cells[k] = {unsigned(std::max(extent[k].end(output[k]) - begin, 0)), extent[k].stride, 0};
             row += begin * extent[k].stride;
@@ -49,73 +51,101 @@ template <class T> template <class F> void Pooling<T>::each_run(const F& f) cons
             cells[0] = {unsigned(std::max(width, 0)), x.stride, 0};
             f(first, n, row + begin * x.stride, cells);
         }
-        unsigned k = 1;
+        int k = 1;
         for (; k < dimensions && ++output[k] == extent[k].out; k++) output[k] = 0;
         if (k >= dimensions) return;
     }
 }
 
-template <class T> unsigned Pooling<T>::divisors(const Axis* cells, T* divisor) const
+template <class T> int Pooling<T>::divisors(const Axis* cells, T* divisor) const
 {
     const auto side = [=, this](unsigned k) {
         return algorithm == DNN_AVERAGE_INSIDE ? cells[k].n : unsigned(extent[k].window);
     };
     // Images are divided once, by the size of the window.
     if (dimensions == 2) return divisor[0] = side(0) * side(1), 1;
-    for (unsigned k = 0; k < dimensions; k++) divisor[k] = side(k);
+    for (int k = 0; k < dimensions; k++) divisor[k] = side(k);
     return dimensions;
 }
 
-unsigned count(const Axis* cells, unsigned dimensions)
+unsigned count(const Axis* cells, int dimensions)
 {
     unsigned n = 1;
-    for (unsigned k = 0; k < dimensions; k++) n *= cells[k].n;
+    for (int k = 0; k < dimensions; k++) n *= cells[k].n;
     return n;
+}
+
+// Calls f(places, n, first) for the elements of a window in pieces of at most 64. A window inside the padding has none.
+template <class F> void in_pieces(const Axis* cells, int dimensions, unsigned at, const F& f)
+{
+    int place[64], n = 0;
+    bool first = true;
+    visit(cells, dimensions, 0, count(cells, dimensions), at, 0, [&](unsigned j, unsigned) {
+        place[n++] = j;
+        if (n == 64) f(place, std::exchange(n, 0), std::exchange(first, false));
+    });
+    if (n) f(place, n, first);
 }
 
 // ---- Forward
 
-// Each output takes its next element if that is more extreme than what it has; of equal ones the first stays.
-template <class T, bool largest>
-void take(T* best, int* place, const T* x, int at, int n, unsigned step)
+// v where it is more extreme than m, in one instruction instead of four.
+template <bool largest, class T> ZQR_INLINE Pack<T> extreme(Pack<T> v, Pack<T> m)
 {
-    for (int i = 0; i < n; i++) {
-        const T v = x[i * step];
-        const bool better = largest ? v > best[i] : v < best[i];
-        best[i] = better ? v : best[i], place[i] = better ? at + i * step : place[i];
-    }
+    if constexpr (sizeof(T) == 4) return {largest ? _mm_max_ps(v.v, m.v) : _mm_min_ps(v.v, m.v)};
+    else return {largest ? _mm_max_pd(v.v, m.v) : _mm_min_pd(v.v, m.v)};
 }
 
-template <class T, bool largest> void extremes(const Pooling<T>& p, const T* x, T* y, int* place)
+template <class T, bool largest> void extremes(const Pooling<T>& p, const T* x, T* y, int* places)
 {
-    p.each_run([&](int i, int n, unsigned at, const Axis* cells) {
-        const unsigned step = p.extent[0].step * p.extent[0].stride, elements = count(cells, p.dimensions);
-        T* const best = y + i;
-        // A window inside the padding has no element.
-        for (int k = 0; k < n; k++) {
-            best[k] = elements ? x[at + k * step] : T(0), place[i + k] = elements ? int(at + k * step) : -1;
-        }
-        if (elements < 2) return;
-        visit(cells, p.dimensions, 1, elements, at, 0,
-              [&](unsigned j, unsigned) { take<T, largest>(best, place + i, x + j, j, n, step); });
+    p.each_run([&](int first, int n, unsigned start, const Axis* cells) {
+        const int step = p.extent[0].step * p.extent[0].stride;
+        T* const best = y + first;
+        int* const place = places + first;
+        if (!count(cells, p.dimensions)) std::fill_n(best, n, T(0)), std::fill_n(place, n, -1);
+        in_pieces(cells, p.dimensions, start, [&](const int* cell, int cells, bool first) {
+            with_step(step, [=](auto step) {
+                sweep<T>(n, 0, [=](auto at) {
+                    using Places = decltype(Pack<T>().v < Pack<T>().v);
+                    constexpr int size = at.whole ? Pack<T>::size : 1;
+                    Pack<T> most = first ? load(at, x + cell[0], step) : at.load(best);
+                    Places where = {}, lane = {};
+                    for (int k = 0; k < size; k++) {
+                        lane[k] = (at.i + k) * step, where[k] = first ? lane[k] + cell[0] : place[at.i + k];
+                    }
+                    // Of equal ones the first stays.
+                    for (int k = first; k < cells; k++) {
+                        const Pack<T> v = load(at, x + cell[k], step);
+                        const Places better = largest ? v.v > most.v : v.v < most.v;
+                        most = extreme<largest>(v, most);
+                        where = better ? lane + cell[k] : where;
+                    }
+                    at.store(best, most);
+                    for (int k = 0; k < size; k++) place[at.i + k] = where[k];
+                });
+            });
+        });
     });
 }
 
 template <class T> void averages(const Pooling<T>& p, const T* x, T* y)
 {
-    p.each_run([&](int i, int n, unsigned at, const Axis* cells) {
+    p.each_run([&](int first, int n, unsigned start, const Axis* cells) {
         T divisor[30];
-        const unsigned divisors = p.divisors(cells, divisor);
-        std::fill_n(y + i, n, T(0));
-        visit(cells, p.dimensions, 0, count(cells, p.dimensions), at, 0, [&](unsigned j, unsigned) {
-            with_step(p.extent[0].step * p.extent[0].stride, [&, sum = y + i, x = x + j](auto step) {
-                const T d = divisor[0];
-                if (divisors == 1) for (int k = 0; k < n; k++) sum[k] += x[k * step] / d;
-                else for (int k = 0; k < n; k++) {
-                    T t = x[k * step];
-                    for (unsigned l = 0; l < divisors; l++) t /= divisor[l];
-                    sum[k] += t;
-                }
+        const int divisors = p.divisors(cells, divisor);
+        T* const sum = y + first;
+        std::fill_n(sum, n, T(0));
+        in_pieces(cells, p.dimensions, start, [&](const int* cell, int cells, bool) {
+            with_step(p.extent[0].step * p.extent[0].stride, [&](auto step) {
+                sweep<T>(n, 0, [&](auto at) {
+                    Pack<T> s = at.load(sum);
+                    for (int k = 0; k < cells; k++) {
+                        auto v = load(at, x + cell[k], step).v;
+                        for (int l = 0; l < divisors; l++) v /= all(divisor[l]).v;
+                        s.v += v;
+                    }
+                    at.store(sum, s);
+                });
             });
         });
     });
@@ -135,14 +165,14 @@ template <class T> void to_averages(const Pooling<T>& p, T* dx, const T* dy)
 {
     p.each_run([&](int i, int n, unsigned at, const Axis* cells) {
         T divisor[30], part[longest_run];
-        const unsigned divisors = p.divisors(cells, divisor), elements = count(cells, p.dimensions);
+        const int divisors = p.divisors(cells, divisor), elements = count(cells, p.dimensions);
         std::copy_n(dy + i, n, part);
-        for (unsigned l = 0; l < divisors; l++) {
+        for (int l = 0; l < divisors; l++) {
             for (int k = 0; k < n; k++) part[k] /= divisor[l];
         }
         // Backwards through the window, so that each element gets its parts in the order of the outputs.
         Axis back[30];
-        for (unsigned k = 0; k < p.dimensions; k++) {
+        for (int k = 0; k < p.dimensions; k++) {
             back[k] = {cells[k].n, -cells[k].from, 0}, at += (cells[k].n - 1) * cells[k].from;
         }
         if (elements) visit(back, p.dimensions, 0, elements, at, 0, [&](unsigned j, unsigned) {
@@ -196,7 +226,7 @@ int plan(Pooling<T>& p, const unsigned* window, const unsigned* steps, const int
     const unsigned first = in.format == DNN_NBX_DATA;  // there the channels of a block come before the width
     out = in;
     p.dimensions = in.dimension - first - 2;
-    for (unsigned k = 0; k < p.dimensions; k++) {
+    for (int k = 0; k < p.dimensions; k++) {
         const unsigned size = in.sizes[first + k], w = window[k], step = steps[k], lead = offsets[k];
         if (int(step) <= 0 || int(w) <= 0) return DNN_BAD_ARGUMENT;
         const unsigned trail = all_offsets ? offsets[p.dimensions + k]

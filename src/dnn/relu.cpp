@@ -52,10 +52,7 @@ template <class T> int Relu<T>::run(void** resources)
 template <class T>
 int create(DnnPrimitive** out, const DnnLayout* gradients, const DnnLayout* data, T slope, bool forward)
 {
-    if (!gradients) return DNN_BAD_ARGUMENT;
-    if (gradients->flags) return DNN_NOT_IMPLEMENTED;
-    if (!out || !data) return DNN_BAD_ARGUMENT;
-    if (data->flags) return DNN_NOT_IMPLEMENTED;
+    if (const int status = check_layouts(out, gradients, data)) return status;
     if (data->format > DNN_NBX_DATA) return DNN_BAD_ARGUMENT;
     if (data->format == DNN_NBX_DATA && (data->tail.nbx.padW || data->tail.nbx.padH)) return DNN_BAD_ARGUMENT;
     const unsigned slots = forward ? bit(DNN_SRC) | bit(DNN_DST) : bit(DNN_SRC) | bit(DNN_DIFF_SRC) | bit(DNN_DIFF_DST);

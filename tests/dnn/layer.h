@@ -2,8 +2,8 @@
 #pragma once
 
 #include <algorithm>
+#include <cstdlib>
 #include <gtest/gtest.h>
-#include <initializer_list>
 #include <vector>
 #include <zqr/dnn.h>
 
@@ -45,7 +45,7 @@ template <class T> struct Layer {
     Layer(const Layer&) = delete;
     ~Layer()
     {
-        for (void* buffer : own) DNN(ReleaseBuffer)(buffer);
+        for (void* buffer : own) free(buffer);
         EXPECT_EQ(DNN(Delete)(p), DNN_SUCCESS);
     }
 
@@ -58,15 +58,16 @@ template <class T> struct Layer {
     unsigned count(unsigned slot) const
     {
         const Layout<T> l = layout(slot);
-        return DNN(LayoutGetMemorySize)(l.p) / l.p->elementSize;
+        const unsigned *sizes = l.p->sizes, *end = sizes + l.p->dimension;
+        return std::find(sizes, end, 0) == end ? DNN(LayoutGetMemorySize)(l.p) / l.p->elementSize : 0;
     }
 
-    // The buffer of a resource: a new one of exactly the size of its layout, or one that was set.
+    // The buffer of a resource: one that was set, or else a new one of exactly the size of its layout.
     T* at(unsigned slot)
     {
         if (!resources[slot]) {
-            EXPECT_EQ(DNN(AllocateBuffer)(&resources[slot], layout(slot).p), DNN_SUCCESS) << slot;
-            own.push_back(resources[slot]);
+            own.push_back(malloc(DNN(LayoutGetMemorySize)(layout(slot).p)));
+            resources[slot] = own.back();
         }
         return (T*)resources[slot];
     }
@@ -76,7 +77,13 @@ template <class T> struct Layer {
         std::copy(values.begin(), values.end(), at(slot));
     }
     std::vector<T> get(unsigned slot) { return {at(slot), at(slot) + count(slot)}; }
-    void run() { ASSERT_EQ(DNN(Execute)(p, resources), DNN_SUCCESS); }
+    void run() { EXPECT_EQ(DNN(Execute)(p, resources), DNN_SUCCESS); }
+    std::vector<T> run(unsigned result)
+    {
+        at(result);
+        run();
+        return get(result);
+    }
 
 private:
     std::vector<void*> own;
