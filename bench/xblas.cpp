@@ -1,8 +1,8 @@
 #include "bench.h"
 #include <zqr/xblas.h>
 
-// In extra precision a real term costs 33 operations: four to split an element of the matrix, nine for the exact product
-// and twenty to add it. A complex term costs 124.
+// In extra precision a real term costs 33 operations: four to split an element of the matrix, nine for the exact
+// product and twenty to add it. A complex term costs 124.
 BENCH(xblas)
 {
     constexpr int n = 1000, small = 200, columns = blas_colmajor, extra = blas_prec_extra;
@@ -37,8 +37,8 @@ BENCH(xblas)
             zqr_xblas_r7v_BLAS_dtrsv_x(columns, blas_upper, trans, blas_non_unit_diag, n, n, a, n, y, 1, extra);
         });
     row("zgemm_x extra T 200", double(small) * small * small * complex, [=] {
-        zqr_xblas_r7v_BLAS_zgemm_x(columns, blas_trans, blas_no_trans, small, small, small, two, a, small, a, small, one, c,
-                                   small, extra);
+        zqr_xblas_r7v_BLAS_zgemm_x(columns, blas_trans, blas_no_trans, small, small, small, two, a, small, a, small,
+                                   one, c, small, extra);
     });
     row("dgemv_x double 200", double(small) * small * 2, [=] {
         zqr_xblas_r7v_BLAS_dgemv_x(columns, blas_no_trans, small, small, 2, a, small, x, 1, 0, y, 1, blas_prec_double);

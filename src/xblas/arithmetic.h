@@ -117,7 +117,10 @@ template <class S, class T> requires(!std::is_same_v<S, T>) ZQR_INLINE auto oper
 {
     return Cx(a.re + b.re, a.im + b.im);
 }
-template <class S, class T> requires(!is_complex<T>) ZQR_INLINE Cx<S> operator+(Cx<S> a, T b) { return {a.re + b, a.im}; }
+template <class S, class T> requires(!is_complex<T>) ZQR_INLINE Cx<S> operator+(Cx<S> a, T b)
+{
+    return {a.re + b, a.im};
+}
 
 template <class T, class S> ZQR_INLINE T as_sum(S a)
 {

@@ -37,8 +37,9 @@ void gemm(const Member& member, Order order, int transa, int transb, int m, int 
     if (lda < (columns == plain_a ? m : k)) return member.reject(9, lda);
     if (ldb < (columns == plain_b ? k : n)) return member.reject(11, ldb);
     if (!m || !n || !k) return;
-    multiply<Y, A, X>(member, value(alpha), value(beta), general(full(lda), columns == plain_a, transa == blas_conj_trans),
-                      a, m, n, k, {b, ldb, columns == plain_b}, transb == blas_conj_trans, {c, ldc, columns});
+    const Layout layout = general(full(lda), columns == plain_a, transa == blas_conj_trans);
+    multiply<Y, A, X>(member, value(alpha), value(beta), layout, a, m, n, k, {b, ldb, columns == plain_b},
+                      transb == blas_conj_trans, {c, ldc, columns});
 }
 
 // Of a product from the right the transposed one is formed: C**T = alpha A B**T + beta C**T.
@@ -56,8 +57,9 @@ void symm(const Member& member, Order order, int side, int uplo, int m, int n, S
         layout.below.conjugated = left == (uplo == blas_upper);
         layout.above.conjugated = !layout.below.conjugated;
     }
-    multiply<Y, A, X>(member, value(alpha), value(beta), layout, a, k, left ? n : m, k, {b, ldb, columns == left}, false,
-                      {c, ldc, columns == left});
+    const bool as_stored = columns == left;
+    multiply<Y, A, X>(member, value(alpha), value(beta), layout, a, k, left ? n : m, k, {b, ldb, as_stored}, false,
+                      {c, ldc, as_stored});
 }
 
 template <class Y, class A, class X> constexpr auto hemm = symm<Y, A, X, true>;

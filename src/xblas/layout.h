@@ -6,8 +6,8 @@ namespace zqr::xblas {
 
 struct Lines {
     int start, step, triangle;
-    // Element k of line m lies at (*this)(m) + k.
-    int operator()(int m) const { return start + step * m + triangle * (m * (m + 1) / 2); }
+    // Element k of line m lies at (*this)(m) + k. Unsigned, since without a triangle its term may be any number.
+    int operator()(unsigned m) const { return start + step * m + triangle * (m * (m + 1) / 2); }
 };
 inline Lines full(int ld) { return {0, ld, 0}; }
 // Each line holds the band alone, with its diagonal element at the given place.

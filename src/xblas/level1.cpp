@@ -6,8 +6,8 @@ namespace zqr::xblas {
 namespace {
 
 template <class R, class X, class Y>
-void dot(const Member& member, int conj_x, int n, Scalar<R> alpha_at, const X* x, int incx, Scalar<R> beta_at, const Y* y,
-         int incy, R* r)
+void dot(const Member& member, int conj_x, int n, Scalar<R> alpha_at, const X* x, int incx, Scalar<R> beta_at,
+         const Y* y, int incy, R* r)
 {
     if (!member.known_precision()) return;
     if (n < 0) return member.reject(2, n);
@@ -62,8 +62,8 @@ void axpby(const Member& member, int n, Scalar<Y> alpha_at, const X* x, int incx
 }
 
 template <class W, class X, class Y>
-void waxpby(const Member& member, int n, Scalar<W> alpha, const X* x, int incx, Scalar<W> beta, const Y* y, int incy, W* w,
-            int incw)
+void waxpby(const Member& member, int n, Scalar<W> alpha, const X* x, int incx, Scalar<W> beta, const Y* y, int incy,
+            W* w, int incw)
 {
     if (!member.known_precision()) return;
     if (!incx) return member.reject(4, incx);

@@ -1,6 +1,6 @@
-// The exported routines. A family is one function for all members,
+// The exported routines. A family is one function for all its members,
 //     template <class Y, class A, class X>
-//     void gemv(const Member&, Order, int trans, ..., Scalar<Y> alpha, const A* a, int lda, const X* x, ..., Y* y, int incy)
+//     void gemv(const Member&, Order, int trans, ..., Scalar<Y> alpha, const A* a, int lda, const X* x, ..., Y* y, ...)
 // and one line that exports them: ZQR_XBLAS_ALL(EXPORT, gemv, ordered).
 #pragma once
 
@@ -29,8 +29,8 @@ struct Member {
 
 // A real factor travels by value, a complex one by address.
 template <class Y> using Scalar = std::conditional_t<is_complex<Y>, const Y*, Y>;
-template <class Y> Y value(Y y) { return y; }
-template <class Y> Y value(const Y* y) { return *y; }
+template <class Y> ZQR_INLINE Y value(Y y) { return y; }
+template <class Y> ZQR_INLINE Y value(const Y* y) { return *y; }
 
 // A text as a template argument.
 template <size_t n> struct Text {
@@ -48,7 +48,11 @@ template <size_t n> struct Text {
 template <auto function, Text text, class Type = decltype(function)> struct Entry;
 template <auto function, Text text, class... P> struct Entry<function, text, void (*)(const Member&, P...)> {
     template <class T> using Address = std::conditional_t<std::is_pointer_v<T>, T, const T*>;
-    template <class T> static T read(Address<T> p) { if constexpr (std::is_pointer_v<T>) return p; else return *p; }
+    template <class T> static ZQR_INLINE T read(Address<T> p)
+    {
+        if constexpr (std::is_pointer_v<T>) return p;
+        else return *p;
+    }
 
     static constexpr Text short_text = text.without_x();
     static constexpr Member member(int prec) { return {text.text, short_text.text, prec}; }
@@ -71,9 +75,9 @@ template <> struct Letter<'d'> { using Type = double; };
 template <> struct Letter<'c'> { using Type = Cx<float>; };
 template <> struct Letter<'z'> { using Type = Cx<double>; };
 
-#define EXPORT(family, name, order, prec, y, a, x)                                                                 \
-    constexpr auto name = family<Letter<#y[0]>::Type, Letter<#a[0]>::Type, Letter<#x[0]>::Type>;                   \
-    ZQR_EXPORT_AS(zqr_xblas_r7v_BLAS_##name, Entry<name, "BLAS_" #name>::prec)                                    \
+#define EXPORT(family, name, order, prec, y, a, x)                                               \
+    constexpr auto name = family<Letter<#y[0]>::Type, Letter<#a[0]>::Type, Letter<#x[0]>::Type>; \
+    ZQR_EXPORT_AS(zqr_xblas_r7v_BLAS_##name, Entry<name, "BLAS_" #name>::prec)                   \
     ZQR_EXPORT_AS(zqr_xblas_r7v_blas_##name, Entry<Columns<name>::call, "BLAS_" #name>::prec##_at)
 
 } // namespace zqr::xblas

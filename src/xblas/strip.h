@@ -74,28 +74,29 @@ public:
 
     const A& diagonal(int j) const { return a[at.line(j) + j]; }
 
-    // Calls step(n, j, top, split, bottom) for one column or, where all rows meet them on one side of the diagonal, for
-    // `most`: j and those after it in the order of the terms. The rows from `split` to `bottom` - 1 lie below the diagonal.
+    // Calls step(n, j, from, split, to) for the columns in the order of their terms: for `most` of them, j the first,
+    // where all rows meet them on one side of the diagonal, and else for one. Its rows are `from` to `to` - 1, of which
+    // those from `split` on lie below the diagonal.
     template <int most, class Step> ZQR_INLINE void for_columns(Step step)
     {
         const int begin = std::max(0, first - at.before), end = std::min(columns, first + rows + at.after);
-        for (int left = end - begin; left > 0;) {
-            const int j = at.backward ? begin + left - 1 : end - left;
+        for (int rest = end - begin; rest > 0;) {
+            const int j = at.backward ? begin + rest - 1 : end - rest;
             if (!adjacent && loaded != j / width) load(j / width);
             const int from = top(j), to = bottom(j), split = one_side ? to : std::clamp(j - first + 1, from, to);
             const int last = next(j, most - 1), low = std::min(j, last), high = std::max(j, last);
-            if (most > 1 && most <= left && low / width == high / width && top(high) == 0 && bottom(low) == rows
+            if (most > 1 && most <= rest && low / width == high / width && top(high) == 0 && bottom(low) == rows
                 && (one_side || high < first || low >= first + rows)) {
                 step(std::integral_constant<int, most>(), j, from, split, to);
-                left -= most;
+                rest -= most;
             } else {
                 step(std::integral_constant<int, 1>(), j, from, split, to);
-                left--;
+                rest--;
             }
         }
     }
 
-    // Adds A(i, j) x(j) to the sums of the rows from `from` to `to` - 1, or subtracts it, for n columns.
+    // Adds A(i, j) x(j) to the sums of the rows `from` to `to` - 1, or subtracts it, for n columns from j on.
     template <class S, bool subtract, int n, class X, class Sums>
     ZQR_INLINE void add(const Layout::Side& side, int j, int from, int to, X x, Sums& sums) const
     {

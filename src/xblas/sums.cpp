@@ -57,22 +57,22 @@ template <class Y> template <class S> void Update<Y>::without_sums(Vector<Y> y, 
 }
 
 #define PRODUCT(S, A, X) template Rows<Sum<S, A, X>> Product<A, X>::sums<S>(int, int) const;
-#define SINGLE_PRODUCTS(S)                                                                                       \
-    PRODUCT(S, float, float) PRODUCT(S, Cx<float>, float) PRODUCT(S, float, Cx<float>)                           \
+#define SINGLE_PRODUCTS(S)                                                             \
+    PRODUCT(S, float, float) PRODUCT(S, Cx<float>, float) PRODUCT(S, float, Cx<float>) \
     PRODUCT(S, Cx<float>, Cx<float>)
-#define DOUBLE_PRODUCTS(S)                                                                                       \
-    PRODUCT(S, double, double) PRODUCT(S, double, float) PRODUCT(S, float, double)                               \
-    PRODUCT(S, Cx<double>, double) PRODUCT(S, double, Cx<double>) PRODUCT(S, Cx<double>, Cx<double>)             \
+#define DOUBLE_PRODUCTS(S)                                                                           \
+    PRODUCT(S, double, double) PRODUCT(S, double, float) PRODUCT(S, float, double)                   \
+    PRODUCT(S, Cx<double>, double) PRODUCT(S, double, Cx<double>) PRODUCT(S, Cx<double>, Cx<double>) \
     PRODUCT(S, Cx<double>, Cx<float>) PRODUCT(S, Cx<float>, Cx<double>)
 SINGLE_PRODUCTS(float) SINGLE_PRODUCTS(double) SINGLE_PRODUCTS(DoubleDouble)
 DOUBLE_PRODUCTS(double) DOUBLE_PRODUCTS(DoubleDouble)
 
-#define FINISH(S, Y, T)                                                                          \
-    template void Update<Y>::finish<S, T>(Vector<Y>, int, int, const Rows<T>&) const;            \
+#define FINISH(S, Y, T)                                                               \
+    template void Update<Y>::finish<S, T>(Vector<Y>, int, int, const Rows<T>&) const; \
     template void Update<Y>::finish<S, T, T>(Vector<Y>, int, int, const Rows<T>&, const Rows<T>&) const;
-#define UPDATE(S, R)                                                                             \
-    FINISH(S, R, S) FINISH(S, Cx<R>, S) FINISH(S, Cx<R>, Cx<S>)                                  \
-    template void Update<R>::without_sums<S>(Vector<R>, int) const;                              \
+#define UPDATE(S, R)                                                \
+    FINISH(S, R, S) FINISH(S, Cx<R>, S) FINISH(S, Cx<R>, Cx<S>)     \
+    template void Update<R>::without_sums<S>(Vector<R>, int) const; \
     template void Update<Cx<R>>::without_sums<S>(Vector<Cx<R>>, int) const;
 UPDATE(float, float) UPDATE(double, float) UPDATE(DoubleDouble, float)
 UPDATE(double, double) UPDATE(DoubleDouble, double)

@@ -32,7 +32,8 @@ void tpmv(const Member& member, Order order, int uplo, int trans, int diag, int 
     if (uplo != blas_upper && uplo != blas_lower) return member.reject(2, uplo);
     if (!incx) return member.reject(9, incx);
     const bool transposed = trans != blas_no_trans, upper = is_upper(uplo, transposed);
-    Layout layout = triangular(packed(n, upper_by_columns(order, uplo)), order, uplo, transposed, trans == blas_conj_trans);
+    const Lines lines = packed(n, upper_by_columns(order, uplo));
+    Layout layout = triangular(lines, order, uplo, transposed, trans == blas_conj_trans);
     layout.backward = upper == layout.above.by_columns;
     if (diag == blas_unit_diag) layout.diagonal = Diagonal::one;
     Update<X> to{value(alpha), 0};

@@ -55,55 +55,71 @@ template <class X> struct InPlace {
     void put(int, X) {}
 };
 
-// Solves op(T) y = alpha x for y. Row by row alpha x comes first, then what the solved values subtract, the oldest first,
-// then the division by the diagonal.
-template <class S, class T, class X, class Values>
-void solve(const Layout& layout, const T* t, int n, bool unit, bool with_tail, X alpha, Vector<X> x, Values& solved)
-{
-    using V = Sum<S, X, X>;
-    for_strips(n, layout.backward, [&](int first, int height) {
-        Rows<V> rows;
-        for (int k = 0; k < height; k++) {
-            const X xk = x[first + k];
-            rows.put(k, with_tail ? as_sum<V>(times<S>(as_sum<V>(term<S>(xk)), alpha)) : as_sum<V>(times<S>(xk, alpha)));
-        }
-        Strip<T> strip(layout, t, first, height, n);
-        strip.template for_columns<1>([&](auto, int j, int from, int, int to) ZQR_LAMBDA {
-            const int k = j - first;
-            if (k >= 0 && k < height) {
-                V v = rows.get(k);
-                if (!unit) v = quotient(v, layout.above.conjugated ? conj(strip.diagonal(j)) : strip.diagonal(j));
-                solved.put(j, v);
-                x[j] = rounded<X>(v);
-            }
-            const int begin = layout.backward ? from : std::max(from, k + 1), end = layout.backward ? std::min(to, k) : to;
-            strip.template add<S, true, 1>(layout.above, j, begin, end, [&](int j) ZQR_LAMBDA { return solved.get(j); }, rows);
+// op(T) y = alpha x, where x becomes y.
+template <class X, class T> struct System {
+    Layout layout;
+    const T* t;
+    int n;
+    bool unit;
+    X alpha;
+    Vector<X> x;
+    bool from_pairs;  // alpha multiplies x as pairs with a tail of 0, which makes +0 of a product of -0
+
+    template <class S> ZQR_INLINE Sum<S, X, X> right_side(int i) const
+    {
+        using V = Sum<S, X, X>;
+        const X xi = x[i];
+        return from_pairs ? as_sum<V>(times<S>(as_sum<V>(term<S>(xi)), alpha)) : as_sum<V>(times<S>(xi, alpha));
+    }
+
+    // What the solved values subtract comes off the right side, the oldest first; then the diagonal divides.
+    template <class S, class Values> void solve(Values& solved) const
+    {
+        for_strips(n, layout.backward, [&](int first, int height) {
+            Rows<Sum<S, X, X>> rows;
+            for (int k = 0; k < height; k++) rows.put(k, right_side<S>(first + k));
+            Strip<T> strip(layout, t, first, height, n);
+            strip.template for_columns<1>([&](auto, int j, int from, int, int to) ZQR_LAMBDA {
+                const int k = j - first;
+                if (k >= 0 && k < height) {
+                    auto y = rows.get(k);
+                    const T d = strip.diagonal(j);
+                    if (!unit) y = quotient(y, layout.above.conjugated ? conj(d) : d);
+                    solved.put(j, y);
+                    x[j] = rounded<X>(y);
+                }
+                (layout.backward ? to : from) = layout.backward ? std::min(to, k) : std::max(from, k + 1);
+                const auto value = [&](int j) ZQR_LAMBDA { return solved.get(j); };
+                strip.template add<S, true, 1>(layout.above, j, from, to, value, rows);
+            });
         });
-    });
-}
+    }
 
-// Chooses the arithmetic. `slots` is how many solved values a row needs.
-template <class X, class T>
-void solve(int prec, const Layout& layout, const T* t, int n, bool unit, bool with_tail, X alpha, Vector<X> x, int slots)
+    // A row needs as many solved values as there are slots.
+    void solve(int prec, int slots) const
+    {
+        with_precision<X>(prec, [&](auto s) {
+            using S = decltype(s);
+            if constexpr (std::is_same_v<S, Real<X>>) {
+                InPlace<X> solved{x};
+                solve<S>(solved);
+            } else {
+                Solved<Sum<S, X, X>> solved(slots);
+                if (solved.refused()) return report("blas_malloc", 0, 0, "malloc failed.\n");
+                solve<S>(solved);
+            }
+        });
+    }
+};
+
+template <class X> void clear(Vector<X> x, int n)
 {
-    with_precision<X>(prec, [&](auto s) {
-        using S = decltype(s);
-        if constexpr (std::is_same_v<S, Real<X>>) {
-            InPlace<X> solved{x};
-            solve<S>(layout, t, n, unit, with_tail, alpha, x, solved);
-        } else {
-            Solved<Sum<S, X, X>> solved(slots);
-            if (solved.refused()) return report("blas_malloc", 0, 0, "malloc failed.\n");
-            solve<S>(layout, t, n, unit, with_tail, alpha, x, solved);
-        }
-    });
+    for (int i = 0; i < n; i++) x[i] = 0;
 }
-
-template <class X> void clear(Vector<X> x, int n) { for (int i = 0; i < n; i++) x[i] = 0; }
 
 template <class X, class T, class>
-void trsv(const Member& named, Order order, int uplo, int trans, int diag, int n, Scalar<X> alpha_at, const T* t, int ldt,
-          X* x, int incx)
+void trsv(const Member& named, Order order, int uplo, int trans, int diag, int n, Scalar<X> alpha_at, const T* t,
+          int ldt, X* x, int incx)
 {
     const Member member = named.renamed();
     if (!knows_triangle(order, uplo, trans, diag) || ldt < n || !incx) return member.reject(0, 0);
@@ -115,12 +131,12 @@ void trsv(const Member& named, Order order, int uplo, int trans, int diag, int n
     const bool transposed = trans != blas_no_trans;
     Layout layout = triangular(full(ldt), order, uplo, transposed, trans == blas_conj_trans);
     layout.backward = is_upper(uplo, transposed);
-    solve(member.prec, layout, t, n, diag == blas_unit_diag, true, alpha, to, n);
+    System<X, T>{layout, t, n, diag == blas_unit_diag, alpha, to, true}.solve(member.prec, n);
 }
 
 template <class X, class T, class>
-void tbsv(const Member& member, Order order, int uplo, int trans, int diag, int n, int k, Scalar<X> alpha_at, const T* t,
-          int ldt, X* x, int incx)
+void tbsv(const Member& member, Order order, int uplo, int trans, int diag, int n, int k, Scalar<X> alpha_at,
+          const T* t, int ldt, X* x, int incx)
 {
     if (order != by_rows && order != by_columns) return member.reject(1, order);
     if (uplo != blas_upper && uplo != blas_lower) return member.reject(2, uplo);
@@ -144,8 +160,8 @@ void tbsv(const Member& member, Order order, int uplo, int trans, int diag, int 
                                trans == blas_conj_trans || trans == blas_conj);
     layout.backward = is_upper(uplo, transposed);
     (layout.backward ? layout.after : layout.before) = k;
-    // A diagonal needs no other precision than its own.
-    solve(k ? member.prec : blas_prec_single, layout, t, n, unit, false, alpha, to, k);
+    // A diagonal is divided by in the precision of x.
+    System<X, T>{layout, t, n, unit, alpha, to, false}.solve(k ? member.prec : blas_prec_single, k);
 }
 
 ZQR_XBLAS_ALL_TWO(EXPORT, trsv, ordered)

@@ -35,11 +35,11 @@ struct Untouched : testing::Test {
     ~Untouched() { for (double v : y) EXPECT_EQ(v, 7); }
 };
 
-#define EXPECT_REPORT(expected, ...)                   \
-    do {                                               \
-        reports.clear();                               \
-        zqr_xblas_r7v_##__VA_ARGS__;                   \
-        EXPECT_EQ(reports, expected) << #__VA_ARGS__;  \
+#define EXPECT_REPORT(expected, ...)                  \
+    do {                                              \
+        reports.clear();                              \
+        zqr_xblas_r7v_##__VA_ARGS__;                  \
+        EXPECT_EQ(reports, expected) << #__VA_ARGS__; \
     } while (0)
 
 constexpr int columns = blas_colmajor, rows = blas_rowmajor, huge = 1 << 30;
@@ -80,7 +80,8 @@ TEST_F(Untouched, GeneralMatrices)
     EXPECT_REPORT("BLAS_dgbmv_x -5 0", BLAS_dgbmv_x(columns, 111, 0, 0, 0, 0, 2, a, 1, x, 1, 2, y, 1, 211));
     EXPECT_REPORT("BLAS_dgbmv_x -6 0", BLAS_dgbmv_x(columns, 111, 3, 0, 2, 0, 2, a, 1, x, 1, 2, y, 1, 211));
     EXPECT_REPORT("BLAS_dgbmv_x -9 3", BLAS_dgbmv_x(columns, 111, 3, 3, 2, 1, 2, a, 3, x, 1, 2, y, 1, 211));
-    EXPECT_REPORT("BLAS_dgbmv_x -9 3", BLAS_dgbmv_x(columns, 111, huge + 1, huge + 1, huge, huge, 2, a, 3, x, 1, 2, y, 1, 211));
+    EXPECT_REPORT("BLAS_dgbmv_x -9 3",
+                  BLAS_dgbmv_x(columns, 111, huge + 1, huge + 1, huge, huge, 2, a, 3, x, 1, 2, y, 1, 211));
     EXPECT_REPORT("BLAS_dgbmv_x -11 0", BLAS_dgbmv_x(columns, 111, 3, 3, 0, 0, 2, a, 3, x, 0, 2, y, 0, 211));
     EXPECT_REPORT("BLAS_dgbmv2_x -12 0", BLAS_dgbmv2_x(columns, 111, 3, 3, 0, 0, 2, a, 3, x, x, 0, 2, y, 1, 211));
     EXPECT_REPORT("BLAS_dgbmv2_x -15 0", BLAS_dgbmv2_x(columns, 111, 3, 3, 0, 0, 2, a, 3, x, x, 1, 2, y, 0, 211));
@@ -88,7 +89,8 @@ TEST_F(Untouched, GeneralMatrices)
 
     EXPECT_REPORT("BLAS_dge_sum_mv -14 215", BLAS_dge_sum_mv_x(7, 0, 2, 2, a, 3, x, 1, 2, a, 3, y, 1, 215));
     EXPECT_REPORT("", BLAS_dge_sum_mv_x(7, 0, -5, 2, a, 0, x, 1, 2, a, 0, y, 1, 211));
-    EXPECT_REPORT("BLAS_dge_sum_mv_s_d -1 7", BLAS_dge_sum_mv_s_d_x(7, -1, 2, 2, (float*)a, 3, x, 1, 2, (float*)a, 3, y, 1, 211));
+    EXPECT_REPORT("BLAS_dge_sum_mv_s_d -1 7",
+                  BLAS_dge_sum_mv_s_d_x(7, -1, 2, 2, (float*)a, 3, x, 1, 2, (float*)a, 3, y, 1, 211));
     EXPECT_REPORT("BLAS_dge_sum_mv -2 -1", BLAS_dge_sum_mv_x(columns, -1, -1, 2, a, 3, x, 1, 2, a, 3, y, 1, 211));
     EXPECT_REPORT("BLAS_dge_sum_mv -6 2", BLAS_dge_sum_mv_x(columns, 3, 2, 2, a, 2, x, 1, 2, a, 2, y, 1, 211));
     EXPECT_REPORT("BLAS_dge_sum_mv -11 1", BLAS_dge_sum_mv_x(rows, 3, 2, 2, a, 2, x, 0, 2, a, 1, y, 1, 211));
@@ -132,10 +134,12 @@ TEST_F(Untouched, SymmetricMatrices)
     EXPECT_REPORT("BLAS_zhbmv -12 0", BLAS_zhbmv_x(rows, 121, 3, 2, z2, a, 3, x, 1, z2, y, 0, 211));
     EXPECT_REPORT("BLAS_zhbmv_z_c -13 210", BLAS_zhbmv_z_c_x(rows, 121, 0, 2, z2, a, 3, x, 1, z2, y, 0, 210));
 
-    for (int bad = 0; bad < 9; bad++) {  // all of it silently
-        const int sizes[] = {bad == 0 ? 0 : 3, bad == 1 ? 0 : 2, bad == 2 ? 2 : 3, bad == 3 ? 2 : 3, bad == 4 ? 2 : 3};
-        EXPECT_REPORT("", BLAS_dsymm_x(bad == 5 ? 0 : columns, bad == 6 ? 0 : 141, bad == 7 ? 0 : 121, sizes[0], sizes[1], 2, a,
-                                       sizes[2], x, sizes[3], 2, y, sizes[4], bad == 8 ? 215 : 211));
+    // These say nothing, whatever is wrong.
+    const int good[] = {columns, 141, 121, 3, 2, 3, 3, 3, 211}, bad[] = {0, 0, 0, 0, 0, 2, 2, 2, 215};
+    for (int wrong = 0; wrong < 9; wrong++) {
+        int p[9];
+        for (int i = 0; i < 9; i++) p[i] = i == wrong ? bad[i] : good[i];
+        EXPECT_REPORT("", BLAS_dsymm_x(p[0], p[1], p[2], p[3], p[4], 2, a, p[5], x, p[6], 2, y, p[7], p[8]));
     }
 }
 
@@ -203,7 +207,8 @@ TEST(Xblas, ArithmeticIsDescribed)
                                {155, -126, -1022, -1022}, {156, 127, 1023, 1023}, {157, 0, 0, 0}, {150, 0, 0, 0}};
     for (const auto& [code, single, other, extra] : expected) {
         const int precs[] = {210, 211, 212, 213, 214, 215}, values[] = {0, single, other, other, extra, 0};
-        for (int i = 0; i < 6; i++) EXPECT_EQ(zqr_xblas_r7v_blas_fpinfo_x(&code, &precs[i]), values[i]) << code << ' ' << precs[i];
+        for (int i = 0; i < 6; i++)
+            EXPECT_EQ(zqr_xblas_r7v_blas_fpinfo_x(&code, &precs[i]), values[i]) << code << ' ' << precs[i];
     }
 }
 

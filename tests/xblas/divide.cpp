@@ -16,9 +16,10 @@ template <class N, class D> void expect(Cx<N> n, Cx<D> d, Expected e)
     const Cx<N> q = quotient(n, d);
     double tails[2] = {};
     if constexpr (std::is_same_v<N, DoubleDouble>) tails[0] = q.re.tail, tails[1] = q.im.tail;
-    EXPECT_TRUE(same(head(q.re), e.re) && same(head(q.im), e.im) && same(tails[0], e.re_tail) && same(tails[1], e.im_tail))
-        << std::hexfloat << '(' << head(n.re) << ", " << head(n.im) << ") / (" << d.re << ", " << d.im << ") = (" << head(q.re)
-        << " + " << tails[0] << ", " << head(q.im) << " + " << tails[1] << ')';
+    const bool heads = same(head(q.re), e.re) && same(head(q.im), e.im);
+    EXPECT_TRUE(heads && same(tails[0], e.re_tail) && same(tails[1], e.im_tail))
+        << std::hexfloat << '(' << head(n.re) << ", " << head(n.im) << ") / (" << d.re << ", " << d.im << ") = ("
+        << head(q.re) << " + " << tails[0] << ", " << head(q.im) << " + " << tails[1] << ')';
 }
 
 Cx<DoubleDouble> pair(double re, double im) { return {{re, 0}, {im, 0}}; }
@@ -46,7 +47,8 @@ TEST(Divide, PairsByDoubles)
 
 TEST(Divide, PairsByFloats)
 {
-    expect(pair(1, 2), C(3, 1), {0x1.0000002666666p-1, 0x1.ffffffb333333p-2, 0x1.1eb851f1a9fbep-55, 0x1.c28f5c1cac083p-56});
+    expect(pair(1, 2), C(3, 1),
+           {0x1.0000002666666p-1, 0x1.ffffffb333333p-2, 0x1.1eb851f1a9fbep-55, 0x1.c28f5c1cac083p-56});
     expect(pair(1, 0), C(0x1p-140f), {0x1p140, 0});
     EXPECT_TRUE(std::isfinite(quotient(pair(1, 2), C(3e38f, 1e37f)).re.head));
 }

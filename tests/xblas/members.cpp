@@ -7,6 +7,8 @@ using namespace oracle;
 
 namespace {
 
+// ---- Calls
+
 using Function = void (*)();
 struct Member {
     const char* name;
@@ -16,96 +18,107 @@ struct Member {
     void (*check)(const Member&, Random&);
 };
 
-// Few magnitudes, so that sums cancel and show their last bits.
-struct Numbers {
-    Random& random;
-    double pool[3];
-    explicit Numbers(Random& r) : random(r)
-    {
-        for (double& p : pool) p = std::ldexp(1 + r() * 0x1p-32 + r() * 0x1p-54, below(r, 5) ? 0 : below(r, 60) - 30);
-    }
-    double one() { return below(random, 9) ? pool[below(random, 3)] * (below(random, 2) ? 1 : -1) : below(random, 2) ? 0.0 : -0.0; }
-    Number operator()() { return {one(), one()}; }
-};
-
 // alpha or beta.
 struct Factor {
     Array value;
-    Number number;
-    Factor(char type, Numbers& numbers) : value(type, 1)
-    {
-        const double special[] = {0, -0.0, 1, 1, NAN, INFINITY};
-        const int which = below(numbers.random, 40);
-        value.set(0, which < 24 ? Number{special[which / 6], below(numbers.random, 6) ? 0.0 : -0.0}
-                                : which < 26 ? Number{special[which - 20], 0} : numbers());
-        number = value[0];
-    }
+    Number number() const { return value[0]; }
 };
 
-template <class S, class P> auto passed(const P& p)
+template <class S, class P> auto passed(P& p)
 {
     if constexpr (!std::is_same_v<P, Factor>) return p;
-    else if constexpr (std::is_pointer_v<S>) return (S)const_cast<Factor&>(p).value.data();
-    else return S(p.number.re);
+    else if constexpr (std::is_pointer_v<S>) return (S)p.value.data();
+    else return S(p.number().re);
 }
-template <class P> const void* address(const P& p)
+template <class P> const void* address(P& p)
 {
-    if constexpr (std::is_same_v<P, Factor>) return const_cast<Factor&>(p).value.data();
+    if constexpr (std::is_same_v<P, Factor>) return p.value.data();
     else if constexpr (std::is_pointer_v<P>) return p;
     else return &p;
 }
-template <class S, class... P> void call_by_value(const Member& m, int prec, const P&... p)
+template <class P> void describe(std::ostream& out, P& p)
+{
+    if constexpr (std::is_same_v<P, Factor>) out << " (" << p.number().re << ", " << p.number().im << ')';
+    else if constexpr (!std::is_pointer_v<P>) out << ' ' << p;
+}
+
+template <class S, class... P> void call_by_value(const Member& m, int prec, P... p)
 {
     if (m.chosen) ((void (*)(decltype(passed<S>(p))..., int))m.by_value)(passed<S>(p)..., prec);
     else ((void (*)(decltype(passed<S>(p))...))m.by_value)(passed<S>(p)...);
 }
-// Calls by value, or by address where that is possible. Families without an order have order 0.
-template <class... P> void call(const Member& m, Random& random, int order, int prec, const P&... p)
+
+// Calls by value, or by address where that is possible, and tells what was called. Families without an order have 0.
+template <class... P> std::string call(const Member& m, Random& random, int order, int prec, P... p)
 {
+    std::ostringstream text;
+    text << m.name << ": prec " << prec << " order " << order << " arguments";
+    (describe(text, p), ...);
     if ((!order || order == blas_colmajor) && below(random, 2)) {
         if (m.chosen) ((void (*)(decltype(address(p))..., const int*))m.by_address)(address(p)..., &prec);
         else ((void (*)(decltype(address(p))...))m.by_address)(address(p)...);
-        return;
+        return text.str();
     }
-    const auto with_order = [&](const auto&... all) {
+    const auto with_order = [&](auto... all) {
         if (m.result == 's') call_by_value<float>(m, prec, all...);
         else if (m.result == 'd') call_by_value<double>(m, prec, all...);
         else call_by_value<const void*>(m, prec, all...);
     };
     if (order) with_order(order, p...);
     else with_order(p...);
+    return text.str();
 }
 
-void expect_same(const Member& m, const Array& expected, const Array& found, const std::string& call)
+void expect_same(const std::string& call, const Array& expected, const Array& found)
 {
     for (int i = -Array::guard; i < expected.size() + Array::guard; i++) {
         const Number e = expected[i], f = found[i];
         if (same(e.re, f.re) && same(e.im, f.im)) continue;
-        ADD_FAILURE() << m.name << ' ' << call << ": element " << i << " is (" << std::hexfloat << f.re << ", " << f.im
-                      << ") and not (" << e.re << ", " << e.im << ')';
+        ADD_FAILURE() << call << ": element " << i << std::hexfloat << " is (" << f.re << ", " << f.im << ") and not ("
+                      << e.re << ", " << e.im << ')';
         return;
     }
 }
-std::string text(std::initializer_list<std::pair<const char*, double>> values)
-{
-    std::ostringstream out;
-    for (auto [name, value] : values) out << name << ' ' << value << "  ";
-    return out.str();
-}
 
-int step(Random& r) { return (1 + below(r, 2)) * (below(r, 2) ? 1 : -1); }
-int precision(Random& r) { return blas_prec_single + below(r, 4); }
-// Now and then more rows than are summed side by side.
-int size(Random& r) { return below(r, 24) ? 1 + below(r, 6) : 60 + below(r, 12); }
+// ---- Random arguments
 
-Vector vector(char type, int n, int inc, Numbers& numbers)
-{
-    Vector v(type, n, inc);
-    for (int i = 0; i < n; i++) v.set(i, numbers());
-    return v;
-}
+struct Numbers {
+    Random& random;
+    double pool[3];  // few magnitudes, so that sums cancel and show their last bits
 
-bool is_complex(char type) { return type == 'c' || type == 'z'; }
+    explicit Numbers(Random& r) : random(r)
+    {
+        for (double& p : pool) p = std::ldexp(1 + r() * 0x1p-32 + r() * 0x1p-54, below(r, 5) ? 0 : below(r, 60) - 30);
+    }
+    double one()
+    {
+        const double sign = below(random, 2) ? 1 : -1;
+        return sign * (below(random, 9) ? pool[below(random, 3)] : 0);
+    }
+    Number operator()() { return {one(), one()}; }
+    Factor factor(char type)
+    {
+        const double special[] = {0, 1, 0, 1, 0, 1, NAN, INFINITY};
+        const int which = below(random, 12);
+        Factor f{{type, 1}};
+        f.value.set(0, which < 8 ? Number{special[which], below(random, 2) ? 0.0 : -0.0} : (*this)());
+        return f;
+    }
+    Vector vector(char type, int n)
+    {
+        Vector v(type, n, (1 + below(random, 2)) * (below(random, 2) ? 1 : -1));
+        for (int i = 0; i < n; i++) v.set(i, (*this)());
+        return v;
+    }
+    Vector like(const Vector& other)
+    {
+        Vector v = other;
+        for (int i = 0; i < v.n; i++) v.set(i, (*this)());
+        return v;
+    }
+    // Now and then more rows than are summed side by side.
+    int size() { return below(random, 24) ? 1 + below(random, 6) : 60 + below(random, 12); }
+};
 
 // ---- One row: its terms in their order, then what becomes of y
 
@@ -117,9 +130,20 @@ struct Row {
     void add(Number a, Number x) { add(with.product(a, x)); }
 };
 
-struct Finish {
+// What all calls have.
+struct Case {
+    Numbers numbers;
+    int prec;
+    Factor alpha_at, beta_at;
     Arithmetic with;
     Number alpha, beta;
+
+    Case(const Member& m, Random& r)
+        : numbers(r), prec(m.chosen ? blas_prec_single + below(r, 4) : int(blas_prec_single)),
+          alpha_at(numbers.factor(m.result)), beta_at(numbers.factor(m.result)), with(m.result, prec),
+          alpha(alpha_at.number()), beta(beta_at.number()) {}
+
+    bool nothing() const { return alpha == 0 && beta == 1; }
     Sum scaled(Sum s) const { return with.product(s, alpha); }
     Sum old(Number y) const { return with.product(y, beta); }
 
@@ -147,22 +171,28 @@ struct Finish {
         const Sum t = alpha == 1 ? s : scaled(s);
         return beta == 0 ? t : with.add(old(y), t);
     }
-    bool nothing() const { return alpha == 0 && beta == 1; }
 };
 
-// ---- The families
+// ---- General matrices
 
-// A general matrix, stored in full or as a band.
+// In full or in band storage.
 struct General {
-    int order, trans, m, n, kl, ku, ld, rows, columns;
     bool band;
+    int order, trans, m, n, kl, ku, ld, rows, columns;
     Array a;
 
-    General(char type, Random& r, Numbers& numbers, bool band, bool may_transpose = true)
-        : order(blas_rowmajor + below(r, 2)), trans(may_transpose ? blas_no_trans + below(r, 3) : blas_no_trans), m(size(r)), n(size(r)),
-          kl(band ? below(r, m) : m - 1), ku(band ? below(r, n) : n - 1),
-          ld(below(r, 3) + (band ? kl + ku + 1 : order == blas_rowmajor ? n : m)), rows(trans == blas_no_trans ? m : n),
-          columns(trans == blas_no_trans ? n : m), band(band), a(type, ld * (order == blas_rowmajor ? m : n))
+    General(char type, Numbers& numbers, bool band, bool may_transpose = true)
+        : band(band), order(blas_rowmajor + below(numbers.random, 2)),
+          trans(blas_no_trans + (may_transpose ? below(numbers.random, 3) : 0)),
+          m(band || !may_transpose || below(numbers.random, 9) ? numbers.size() : 0), n(numbers.size()),
+          kl(band ? below(numbers.random, m) : m - 1), ku(band ? below(numbers.random, n) : n - 1),
+          ld((band ? kl + ku + 1 : order == blas_rowmajor ? n : m) + below(numbers.random, 3)),
+          rows(trans == blas_no_trans ? m : n), columns(trans == blas_no_trans ? n : m),
+          a(type, ld * (order == blas_rowmajor ? m : n))
+    {
+        fill(numbers);
+    }
+    void fill(Numbers& numbers)
     {
         for (int i = 0; i < m; i++)
             for (int j = 0; j < n; j++)
@@ -183,68 +213,66 @@ struct General {
         }
         return row.sum;
     }
-    std::string text(const Finish& f, int prec) const
-    {
-        return ::text({{"order", order}, {"trans", trans}, {"m", m}, {"n", n}, {"kl", kl}, {"ku", ku}, {"prec", prec},
-                       {"alpha", f.alpha.re}, {"beta", f.beta.re}});
-    }
 };
 
 template <bool band, int parts> void general(const Member& m, Random& r)
 {
-    Numbers numbers(r);
-    General g(m.a, r, numbers, band);
-    const int prec = m.chosen ? precision(r) : blas_prec_single;
-    const Factor alpha(m.result, numbers), beta(m.result, numbers);
-    const Finish f{{m.result, prec}, alpha.number, beta.number};
-    Vector x = vector(m.x, g.columns, step(r), numbers), tail = vector(m.x, g.columns, x.inc, numbers);
-    Vector y = vector(m.result, g.rows, step(r), numbers), expected = y;
-    for (int i = 0; i < g.rows && !(band && f.nothing()); i++) {
-        const Sum s = g.row(f.with, i, x), t = g.row(f.with, i, tail);
-        const Sum both = parts == 1 ? f.scaled(s) : f.with.add(f.scaled(s), f.scaled(t));
-        expected.set(i, band ? f.with.add(both, f.old(y[i])) : parts == 1 ? f.gemv(s, y[i]) : f.gemv2(s, t, y[i]));
+    Case c(m, r);
+    General g(m.a, c.numbers, band);
+    Vector x = c.numbers.vector(m.x, g.columns), tail = c.numbers.like(x);
+    Vector y = c.numbers.vector(m.result, g.rows), expected = y;
+    for (int i = 0; i < g.rows && !(band && c.nothing()); i++) {
+        const Sum s = g.row(c.with, i, x), t = g.row(c.with, i, tail);
+        const Sum both = parts == 1 ? c.scaled(s) : c.with.add(c.scaled(s), c.scaled(t));
+        if (band) expected.set(i, c.with.add(both, c.old(y[i])));
+        else expected.set(i, parts == 1 ? c.gemv(s, y[i]) : c.gemv2(s, t, y[i]));
     }
-    void *a = g.a.data(), *head = x.array.data(), *rest = tail.array.data(), *to = y.array.data();
-    if constexpr (band && parts == 1) call(m, r, g.order, prec, g.trans, g.m, g.n, g.kl, g.ku, alpha, a, g.ld, head, x.inc, beta, to, y.inc);
-    if constexpr (band && parts == 2) call(m, r, g.order, prec, g.trans, g.m, g.n, g.kl, g.ku, alpha, a, g.ld, head, rest, x.inc, beta, to, y.inc);
-    if constexpr (!band && parts == 1) call(m, r, g.order, prec, g.trans, g.m, g.n, alpha, a, g.ld, head, x.inc, beta, to, y.inc);
-    if constexpr (!band && parts == 2) call(m, r, g.order, prec, g.trans, g.m, g.n, alpha, a, g.ld, head, rest, x.inc, beta, to, y.inc);
-    expect_same(m, expected.array, y.array, g.text(f, prec));
+    const auto with_x = [&](auto... x_and_inc) {
+        void *a = g.a.data(), *to = y.array.data();
+        if constexpr (band) return call(m, r, g.order, c.prec, g.trans, g.m, g.n, g.kl, g.ku, c.alpha_at, a, g.ld,
+                                        x_and_inc..., c.beta_at, to, y.inc);
+        else return call(m, r, g.order, c.prec, g.trans, g.m, g.n, c.alpha_at, a, g.ld, x_and_inc..., c.beta_at, to,
+                         y.inc);
+    };
+    std::string called;
+    if constexpr (parts == 1) called = with_x(x.array.data(), x.inc);
+    else called = with_x(x.array.data(), tail.array.data(), x.inc);
+    expect_same(called, expected.array, y.array);
 }
 constexpr auto gemv = general<false, 1>, gemv2 = general<false, 2>, gbmv = general<true, 1>, gbmv2 = general<true, 2>;
 
 void ge_sum_mv(const Member& m, Random& r)
 {
-    Numbers numbers(r);
-    General a(m.a, r, numbers, false, false), b = a;
-    for (int i = 0; i < b.m; i++)
-        for (int j = 0; j < b.n; j++) b.a.set(b.at(i, j), numbers());
-    const int prec = m.chosen ? precision(r) : blas_prec_single;
-    const Factor alpha(m.result, numbers), beta(m.result, numbers);
-    const Finish f{{m.result, prec}, alpha.number, beta.number};
-    Vector x = vector(m.x, a.n, step(r), numbers), y = vector(m.result, a.m, step(r), numbers), expected = y;
+    Case c(m, r);
+    General a(m.a, c.numbers, false, false), b = a;
+    b.fill(c.numbers);
+    Vector x = c.numbers.vector(m.x, a.n), y = c.numbers.vector(m.result, a.m), expected = y;
     for (int i = 0; i < a.m; i++) {
         const auto term = [&](const General& g, Number by) {
-            const Sum s = g.row(f.with, i, x);
-            return by == 1 ? s : f.with.product(s, by);
+            const Sum s = g.row(c.with, i, x);
+            return by == 1 ? s : c.with.product(s, by);
         };
-        expected.set(i, f.alpha == 0 ? f.beta == 0 ? Sum{} : term(b, f.beta)
-                        : f.beta == 0 ? term(a, f.alpha) : f.with.add(term(a, f.alpha), term(b, f.beta)));
+        if (c.beta == 0) expected.set(i, c.alpha == 0 ? Sum{} : term(a, c.alpha));
+        else expected.set(i, c.alpha == 0 ? term(b, c.beta) : c.with.add(term(a, c.alpha), term(b, c.beta)));
     }
-    call(m, r, a.order, prec, a.m, a.n, alpha, a.a.data(), a.ld, x.array.data(), x.inc, beta, b.a.data(), b.ld, y.array.data(), y.inc);
-    expect_same(m, expected.array, y.array, a.text(f, prec));
+    const auto called = call(m, r, a.order, c.prec, a.m, a.n, c.alpha_at, a.a.data(), a.ld, x.array.data(), x.inc,
+                             c.beta_at, b.a.data(), b.ld, y.array.data(), y.inc);
+    expect_same(called, expected.array, y.array);
 }
 
-// One triangle of a matrix in full, packed or band storage.
+// ---- One triangle of a matrix
+
 enum Storage { full, packed, band };
 struct Triangle {
     Storage storage;
     int order, uplo, n, k, ld;
     Array a;
 
-    Triangle(char type, Random& r, Numbers& numbers, Storage storage, int n)
-        : storage(storage), order(blas_rowmajor + below(r, 2)), uplo(blas_upper + below(r, 2)), n(n),
-          k(storage == band ? below(r, n) : n - 1), ld(below(r, 3) + (storage == band ? k + 1 : n)),
+    Triangle(char type, Numbers& numbers, Storage storage)
+        : storage(storage), order(blas_rowmajor + below(numbers.random, 2)),
+          uplo(blas_upper + below(numbers.random, 2)), n(numbers.size()),
+          k(storage == band ? below(numbers.random, n) : n - 1),
+          ld((storage == band ? k + 1 : n) + below(numbers.random, 3)),
           a(type, storage == packed ? n * (n + 1) / 2 : n * ld)
     {
         for (int i = 0; i < n; i++)
@@ -266,27 +294,20 @@ struct Triangle {
         if (stored(i, j)) return a[at(i, j)];
         return hermitian ? conj(a[at(j, i)]) : a[at(j, i)];
     }
-    std::string text(std::initializer_list<std::pair<const char*, double>> more) const
-    {
-        return ::text({{"order", order}, {"uplo", uplo}, {"n", n}, {"k", k}}) + ::text(more);
-    }
 };
 
 template <Storage storage, bool hermitian, int parts> void symmetric(const Member& m, Random& r)
 {
-    Numbers numbers(r);
-    Triangle t(m.a, r, numbers, storage, size(r));
-    const int prec = m.chosen ? precision(r) : blas_prec_single;
-    const Factor alpha(m.result, numbers), beta(m.result, numbers);
-    const Finish f{{m.result, prec}, alpha.number, beta.number};
-    Vector x = vector(m.x, t.n, step(r), numbers), tail = vector(m.x, t.n, x.inc, numbers);
-    Vector y = vector(m.result, t.n, step(r), numbers), expected = y;
+    Case c(m, r);
+    Triangle t(m.a, c.numbers, storage);
+    Vector x = c.numbers.vector(m.x, t.n), tail = c.numbers.like(x);
+    Vector y = c.numbers.vector(m.result, t.n), expected = y;
     const auto row = [&](int i, const Vector& x) {
-        Row row(f.with, m.a, m.x);
+        Row row(c.with, m.a, m.x);
         for (int j = std::max(0, i - t.k); j < std::min(t.n, i + t.k + 1); j++) {
             if (!hermitian || i != j) row.add(t(i, j, hermitian), x[j]);
             else {
-                Sum term = f.with.product(Number{t(i, i).re}, x[i]);
+                Sum term = c.with.product(Number{t(i, i).re}, x[i]);
                 // Only these products of the diagonal are rounded.
                 if (storage == full && m.a == 'z' && m.x == 'c') term.re.tail = term.im.tail = 0;
                 row.add(term);
@@ -294,28 +315,126 @@ template <Storage storage, bool hermitian, int parts> void symmetric(const Membe
         }
         return row.sum;
     };
-    for (int i = 0; i < t.n && !f.nothing(); i++) {
+    for (int i = 0; i < t.n && !c.nothing(); i++) {
         const Sum s = row(i, x);
-        if (parts == 2) expected.set(i, f.with.add(f.scaled(f.with.add(s, row(i, tail))), f.old(y[i])));
-        else expected.set(i, storage == full || (storage == band && hermitian) ? f.symv(s, y[i]) : f.spmv(s, y[i]));
+        if (parts == 2) expected.set(i, c.with.add(c.scaled(c.with.add(s, row(i, tail))), c.old(y[i])));
+        else if (storage == full || (storage == band && hermitian)) expected.set(i, c.symv(s, y[i]));
+        else expected.set(i, c.spmv(s, y[i]));
     }
-    void *a = t.a.data(), *head = x.array.data(), *to = y.array.data();
-    if constexpr (parts == 2) call(m, r, t.order, prec, t.uplo, t.n, alpha, a, t.ld, head, tail.array.data(), x.inc, beta, to, y.inc);
-    else if constexpr (storage == full) call(m, r, t.order, prec, t.uplo, t.n, alpha, a, t.ld, head, x.inc, beta, to, y.inc);
-    else if constexpr (storage == packed) call(m, r, t.order, prec, t.uplo, t.n, alpha, a, head, x.inc, beta, to, y.inc);
-    else call(m, r, t.order, prec, t.uplo, t.n, t.k, alpha, a, t.ld, head, x.inc, beta, to, y.inc);
-    expect_same(m, expected.array, y.array, t.text({{"prec", prec}, {"alpha", f.alpha.re}, {"beta", f.beta.re}}));
+    const auto called = [&] {
+        void *a = t.a.data(), *head = x.array.data(), *rest = tail.array.data(), *to = y.array.data();
+        const auto with = [&](auto... p) {
+            return call(m, r, t.order, c.prec, t.uplo, t.n, p..., c.beta_at, to, y.inc);
+        };
+        if constexpr (parts == 2) return with(c.alpha_at, a, t.ld, head, rest, x.inc);
+        else if constexpr (storage == full) return with(c.alpha_at, a, t.ld, head, x.inc);
+        else if constexpr (storage == packed) return with(c.alpha_at, a, head, x.inc);
+        else return with(t.k, c.alpha_at, a, t.ld, head, x.inc);
+    }();
+    expect_same(called, expected.array, y.array);
 }
 constexpr auto symv = symmetric<full, false, 1>, symv2 = symmetric<full, false, 2>, spmv = symmetric<packed, false, 1>,
                sbmv = symmetric<band, false, 1>, hemv = symmetric<full, true, 1>, hemv2 = symmetric<full, true, 2>,
                hpmv = symmetric<packed, true, 1>, hbmv = symmetric<band, true, 1>;
 
-// A matrix with a leading dimension.
+template <bool is_packed> void triangular_product(const Member& m, Random& r)
+{
+    Case c(m, r);
+    Triangle t(m.a, c.numbers, is_packed ? packed : full);
+    const int trans = blas_no_trans + below(r, 3), diag = blas_non_unit_diag + below(r, 2), n = t.n;
+    const bool plain = trans == blas_no_trans, is_upper = plain == (t.uplo == blas_upper);
+    const bool by_rows = plain == (t.order == blas_rowmajor);
+    Vector x = c.numbers.vector(m.result, n), expected = x;
+    for (int i = 0; i < n; i++) {
+        Row row(c.with, m.a, m.result);
+        const auto add = [&](int j) {
+            Number e = plain ? t(i, j) : t(j, i);
+            if (i == j && diag == blas_unit_diag) e = {1, 0, e.complex};
+            row.add(trans == blas_conj_trans ? conj(e) : e, x[j]);
+        };
+        // Packed rows begin with the diagonal; all others end there.
+        const int far = is_upper ? n - 1 : 0, step = is_upper ? 1 : -1;
+        if (is_packed && by_rows) for (int j = i; j != far + step; j += step) add(j);
+        else for (int j = far; j != i - step; j -= step) add(j);
+        if (is_packed || !(c.alpha == 0 || c.alpha == 1)) expected.set(i, c.scaled(row.sum));
+        else expected.set(i, c.alpha == 0 ? Sum{} : row.sum);
+    }
+    const auto with = [&](auto... p) {
+        return call(m, r, t.order, c.prec, t.uplo, trans, diag, n, c.alpha_at, t.a.data(), p..., x.array.data(), x.inc);
+    };
+    std::string called;
+    if constexpr (is_packed) called = with();
+    else called = with(t.ld);
+    expect_same(called, expected.array, x.array);
+}
+constexpr auto trmv = triangular_product<false>, tpmv = triangular_product<true>;
+
+// Quotients have tests of their own, so the library's serve here.
+Sum quotient(const Arithmetic& with, Sum v, Number d, char type)
+{
+    using namespace zqr;
+    const auto divide = [&](auto re, auto im) -> Sum {
+        const auto by = [&](auto divisor) {
+            const auto q = xblas::quotient(Cx(re, im), divisor);
+            if constexpr (sizeof re == 16) return Sum{{q.re.head, q.re.tail}, {q.im.head, q.im.tail}, v.complex};
+            else return Sum{{q.re, 0}, {q.im, 0}, v.complex};
+        };
+        if (type == 's') return by(float(d.re));
+        if (type == 'c') return by(Cx<float>(d.re, d.im));
+        if constexpr (sizeof re == 4) return {};
+        else return type == 'd' ? by(d.re) : by(Cx<double>(d.re, d.im));
+    };
+    const auto pair = [](Part p) { return xblas::DoubleDouble{p.head, p.tail}; };
+    if (with.type == 's') return divide(float(v.re.head), float(v.im.head));
+    return with.type == 'd' ? divide(v.re.head, v.im.head) : divide(pair(v.re), pair(v.im));
+}
+
+template <bool is_band> void triangular_solve(const Member& m, Random& r)
+{
+    Case c(m, r);
+    Triangle t(m.a, c.numbers, is_band ? band : full);
+    const int n = t.n, diag = blas_non_unit_diag + below(r, 2);
+    const int trans = is_band && !below(r, 4) ? int(blas_conj) : blas_no_trans + below(r, 3);
+    const bool plain = trans == blas_no_trans || trans == blas_conj, is_upper = plain == (t.uplo == blas_upper);
+    const Arithmetic with(m.result, is_band && !t.k ? int(blas_prec_single) : c.prec);
+    Vector x = c.numbers.vector(m.result, n), expected = x;
+    std::vector<Sum> y(n);
+    const bool nothing = is_band && !t.k && c.alpha == 1 && diag == blas_unit_diag;
+    for (int row = 0; row < n && !nothing; row++) {
+        const int i = is_upper ? n - 1 - row : row;
+        const auto element = [&](int j) {
+            const Number e = plain ? t(i, j) : t(j, i);
+            return trans == blas_conj_trans || trans == blas_conj ? conj(e) : e;
+        };
+        const Number xi = x[i];
+        Sum v = is_band ? with.product(xi, c.alpha) : with.product(Sum{{xi.re, 0}, {xi.im, 0}, xi.complex}, c.alpha);
+        for (int done = std::max(0, row - t.k); done < row; done++) {
+            const int j = is_upper ? n - 1 - done : done;
+            v = with.add(v, with.minus(with.product(y[j], element(j))));
+        }
+        if (diag == blas_non_unit_diag) v = quotient(with, v, element(i), m.a);
+        y[i] = v;
+        expected.set(i, c.alpha == 0 ? Sum{} : v);
+    }
+    const auto call_with = [&](auto... p) {
+        return call(m, r, t.order, c.prec, t.uplo, trans, diag, n, p..., c.alpha_at, t.a.data(), t.ld, x.array.data(),
+                    x.inc);
+    };
+    std::string called;
+    if constexpr (is_band) called = call_with(t.k);
+    else called = call_with();
+    expect_same(called, expected.array, x.array);
+}
+constexpr auto trsv = triangular_solve<false>, tbsv = triangular_solve<true>;
+
+// ---- Products of matrices
+
 struct Dense {
     int order, m, n, ld;
     Array a;
-    Dense(char type, int order, int m, int n, Random& r, Numbers& numbers)
-        : order(order), m(m), n(n), ld(below(r, 3) + (order == blas_rowmajor ? n : m)), a(type, ld * (order == blas_rowmajor ? m : n))
+    Dense(char type, int order, int m, int n, Numbers& numbers)
+        : order(order), m(m), n(n), ld((order == blas_rowmajor ? n : m) + below(numbers.random, 3)),
+          a(type, ld * (order == blas_rowmajor ? m : n))
     {
         for (int i = 0; i < m; i++)
             for (int j = 0; j < n; j++) a.set(at(i, j), numbers());
@@ -326,188 +445,98 @@ struct Dense {
 
 void gemm(const Member& m, Random& r)
 {
-    Numbers numbers(r);
-    const int order = blas_rowmajor + below(r, 2), prec = m.chosen ? precision(r) : blas_prec_single;
-    const int ta = blas_no_trans + below(r, 3), tb = blas_no_trans + below(r, 3);
-    const int rows = size(r), columns = 1 + below(r, 5), k = size(r);
+    Case c(m, r);
+    const int order = blas_rowmajor + below(r, 2), ta = blas_no_trans + below(r, 3), tb = blas_no_trans + below(r, 3);
+    const int rows = c.numbers.size(), columns = 1 + below(r, 5), k = c.numbers.size();
     const bool plain_a = ta == blas_no_trans, plain_b = tb == blas_no_trans;
-    Dense a(m.a, order, plain_a ? rows : k, plain_a ? k : rows, r, numbers);
-    Dense b(m.x, order, plain_b ? k : columns, plain_b ? columns : k, r, numbers);
-    Dense c(m.result, order, rows, columns, r, numbers), expected = c;
-    const Factor alpha(m.result, numbers), beta(m.result, numbers);
-    const Finish f{{m.result, prec}, alpha.number, beta.number};
-    for (int i = 0; i < rows && !f.nothing(); i++) {
+    Dense a(m.a, order, plain_a ? rows : k, plain_a ? k : rows, c.numbers);
+    Dense b(m.x, order, plain_b ? k : columns, plain_b ? columns : k, c.numbers);
+    Dense to(m.result, order, rows, columns, c.numbers), expected = to;
+    for (int i = 0; i < rows && !c.nothing(); i++) {
         for (int j = 0; j < columns; j++) {
-            Row row(f.with, m.a, m.x);
+            Row row(c.with, m.a, m.x);
             for (int h = 0; h < k; h++) {
                 const Number ah = plain_a ? a(i, h) : a(h, i), bh = plain_b ? b(h, j) : b(j, h);
                 row.add(ta == blas_conj_trans ? conj(ah) : ah, tb == blas_conj_trans ? conj(bh) : bh);
             }
-            expected.a.set(c.at(i, j), f.symv(row.sum, c(i, j)));
+            expected.a.set(to.at(i, j), c.symv(row.sum, to(i, j)));
         }
     }
-    call(m, r, order, prec, ta, tb, rows, columns, k, alpha, a.a.data(), a.ld, b.a.data(), b.ld, beta, c.a.data(), c.ld);
-    expect_same(m, expected.a, c.a, text({{"order", order}, {"transa", ta}, {"transb", tb}, {"m", rows}, {"n", columns}, {"k", k},
-                                          {"prec", prec}, {"alpha", f.alpha.re}, {"beta", f.beta.re}}));
+    const auto called = call(m, r, order, c.prec, ta, tb, rows, columns, k, c.alpha_at, a.a.data(), a.ld, b.a.data(),
+                             b.ld, c.beta_at, to.a.data(), to.ld);
+    expect_same(called, expected.a, to.a);
 }
 
 template <bool hermitian> void symmetric_product(const Member& m, Random& r)
 {
-    Numbers numbers(r);
+    Case c(m, r);
+    Triangle a(m.a, c.numbers, full);
     const bool left = below(r, 2);
-    const int p = size(r), q = 1 + below(r, 5), rows = left ? p : q, columns = left ? q : p;
-    const int prec = m.chosen ? precision(r) : blas_prec_single, side = left ? blas_left_side : blas_right_side;
-    Triangle a(m.a, r, numbers, full, p);
-    Dense b(m.x, a.order, rows, columns, r, numbers), c(m.result, a.order, rows, columns, r, numbers), expected = c;
-    const Factor alpha(m.result, numbers), beta(m.result, numbers);
-    const Finish f{{m.result, prec}, alpha.number, beta.number};
-    // On the diagonal a Hermitian element is taken with its imaginary part, as the elements behind it are.
-    const bool mirrored = left == (a.uplo == blas_lower);
-    for (int i = 0; i < rows && !f.nothing(); i++) {
+    const int side = left ? blas_left_side : blas_right_side, q = 1 + below(r, 5);
+    const int rows = left ? a.n : q, columns = left ? q : a.n;
+    Dense b(m.x, a.order, rows, columns, c.numbers), to(m.result, a.order, rows, columns, c.numbers), expected = to;
+    // A Hermitian diagonal is taken with its imaginary parts, as the elements behind it are.
+    const bool mirrored = hermitian && left == (a.uplo == blas_lower);
+    for (int i = 0; i < rows && !c.nothing(); i++) {
         for (int j = 0; j < columns; j++) {
-            Row row(f.with, m.a, m.x);
-            for (int k = 0; k < p; k++) {
-                const int r = left ? i : k, s = left ? k : j;
-                row.add(hermitian && r == s && mirrored ? conj(a(r, r)) : a(r, s, hermitian), left ? b(k, j) : b(i, k));
+            Row row(c.with, m.a, m.x);
+            for (int k = 0; k < a.n; k++) {
+                const Number e = left ? a(i, k, hermitian) : a(k, j, hermitian);
+                row.add(mirrored && k == (left ? i : j) ? conj(e) : e, left ? b(k, j) : b(i, k));
             }
-            expected.a.set(c.at(i, j), f.symv(row.sum, c(i, j)));
+            expected.a.set(to.at(i, j), c.symv(row.sum, to(i, j)));
         }
     }
-    call(m, r, a.order, prec, side, a.uplo, rows, columns, alpha, a.a.data(), a.ld, b.a.data(), b.ld, beta, c.a.data(), c.ld);
-    expect_same(m, expected.a, c.a, a.text({{"side", side}, {"m", rows}, {"n", columns}, {"prec", prec}, {"alpha", f.alpha.re}, {"beta", f.beta.re}}));
+    const auto called = call(m, r, a.order, c.prec, side, a.uplo, rows, columns, c.alpha_at, a.a.data(), a.ld,
+                             b.a.data(), b.ld, c.beta_at, to.a.data(), to.ld);
+    expect_same(called, expected.a, to.a);
 }
 constexpr auto symm = symmetric_product<false>, hemm = symmetric_product<true>;
-
-template <bool is_packed> void triangular_product(const Member& m, Random& r)
-{
-    Numbers numbers(r);
-    Triangle t(m.a, r, numbers, is_packed ? packed : full, size(r));
-    const int trans = blas_no_trans + below(r, 3), diag = blas_non_unit_diag + below(r, 2), n = t.n;
-    const int prec = m.chosen ? precision(r) : blas_prec_single;
-    const Factor alpha(m.result, numbers);
-    const Finish f{{m.result, prec}, alpha.number, {}};
-    const bool plain = trans == blas_no_trans, is_upper = plain == (t.uplo == blas_upper);
-    const bool by_rows = plain == (t.order == blas_rowmajor);
-    Vector x = vector(m.result, n, step(r), numbers), expected = x;
-    for (int i = 0; i < n; i++) {
-        Row row(f.with, m.a, m.result);
-        const auto add = [&](int j) {
-            const Number e = i == j && diag == blas_unit_diag ? Number{1, 0, is_complex(m.a)} : plain ? t(i, j) : t(j, i);
-            row.add(trans == blas_conj_trans ? conj(e) : e, x[j]);
-        };
-        // Packed rows begin with the diagonal; all others end there.
-        if (is_packed && by_rows) for (int j = i; is_upper ? j < n : j >= 0; is_upper ? j++ : j--) add(j);
-        else for (int j = is_upper ? n - 1 : 0; is_upper ? j >= i : j <= i; is_upper ? j-- : j++) add(j);
-        expected.set(i, is_packed ? f.scaled(row.sum) : f.alpha == 0 ? Sum{} : f.alpha == 1 ? row.sum : f.scaled(row.sum));
-    }
-    void *a = t.a.data(), *to = x.array.data();
-    if constexpr (is_packed) call(m, r, t.order, prec, t.uplo, trans, diag, n, alpha, a, to, x.inc);
-    else call(m, r, t.order, prec, t.uplo, trans, diag, n, alpha, a, t.ld, to, x.inc);
-    expect_same(m, expected.array, x.array, t.text({{"trans", trans}, {"diag", diag}, {"prec", prec}, {"alpha", f.alpha.re}}));
-}
-constexpr auto trmv = triangular_product<false>, tpmv = triangular_product<true>;
-
-// The quotients have tests of their own, so the library's serve here.
-Sum quotient(const Arithmetic& with, Sum v, Number d, char type)
-{
-    using namespace zqr;
-    using xblas::DoubleDouble;
-    const auto pair = [](Part p) { return DoubleDouble{p.head, p.tail}; };
-    const auto part = [](auto p) { if constexpr (sizeof p == 16) return Part{p.head, p.tail}; else return Part{p, 0}; };
-    const auto divide = [&](auto re, auto im) -> Sum {
-        const auto done = [&](auto q) { return Sum{part(q.re), part(q.im), v.complex}; };
-        const Cx n(re, im);
-        switch (type) {
-        case 's': return done(xblas::quotient(n, float(d.re)));
-        case 'd': if constexpr (sizeof re == 4) break; else return done(xblas::quotient(n, d.re));
-        case 'c': return done(xblas::quotient(n, Cx<float>(d.re, d.im)));
-        }
-        if constexpr (sizeof re == 4) return {};
-        else return done(xblas::quotient(n, Cx<double>(d.re, d.im)));
-    };
-    if (with.type == 's') return divide(float(v.re.head), float(v.im.head));
-    if (with.type == 'd') return divide(v.re.head, v.im.head);
-    return divide(pair(v.re), pair(v.im));
-}
-
-template <bool is_band> void triangular_solve(const Member& m, Random& r)
-{
-    Numbers numbers(r);
-    Triangle t(m.a, r, numbers, is_band ? band : full, size(r));
-    const int n = t.n, diag = blas_non_unit_diag + below(r, 2), prec = m.chosen ? precision(r) : blas_prec_single;
-    const int trans = is_band && !below(r, 4) ? blas_conj : blas_no_trans + below(r, 3);
-    const Factor alpha(m.result, numbers);
-    const Finish f{{m.result, is_band && !t.k ? blas_prec_single : prec}, alpha.number, {}};
-    const bool plain = trans == blas_no_trans || trans == blas_conj, is_upper = plain == (t.uplo == blas_upper);
-    const bool conjugated = trans == blas_conj_trans || trans == blas_conj;
-    Vector x = vector(m.result, n, step(r), numbers), expected = x;
-    std::vector<Sum> y(n);
-    const bool nothing = is_band && !t.k && f.alpha == 1 && diag == blas_unit_diag;
-    for (int row = 0; row < n && !nothing; row++) {
-        const int i = is_upper ? n - 1 - row : row;
-        const auto element = [&](int j) { const Number e = plain ? t(i, j) : t(j, i); return conjugated ? conj(e) : e; };
-        const Number xi = x[i];
-        Sum v = is_band ? f.with.product(xi, f.alpha) : f.scaled({{xi.re, 0}, {xi.im, 0}, xi.complex});
-        for (int done = std::max(0, row - t.k); done < row; done++) {
-            const int j = is_upper ? n - 1 - done : done;
-            const Number e = element(j);
-            v = f.with.add(v, f.with.minus(e.complex ? f.with.product(y[j], e) : Sum{f.with.product(y[j].re, e.re), f.with.product(y[j].im, e.re), v.complex}));
-        }
-        if (diag == blas_non_unit_diag) v = quotient(f.with, v, element(i), m.a);
-        y[i] = v;
-        expected.set(i, f.alpha == 0 ? Sum{} : v);
-    }
-    void *a = t.a.data(), *to = x.array.data();
-    if constexpr (is_band) call(m, r, t.order, prec, t.uplo, trans, diag, n, t.k, alpha, a, t.ld, to, x.inc);
-    else call(m, r, t.order, prec, t.uplo, trans, diag, n, alpha, a, t.ld, to, x.inc);
-    expect_same(m, expected.array, x.array, t.text({{"trans", trans}, {"diag", diag}, {"prec", prec}, {"alpha", f.alpha.re}}));
-}
-constexpr auto trsv = triangular_solve<false>, tbsv = triangular_solve<true>;
 
 // ---- Vectors
 
 void dot(const Member& m, Random& r)
 {
-    Numbers numbers(r);
-    const int n = below(r, 9), conj_x = blas_conj + below(r, 2), prec = m.chosen ? precision(r) : blas_prec_single;
-    const Factor alpha(m.result, numbers), beta(m.result, numbers);
-    const Finish f{{m.result, prec}, alpha.number, beta.number};
-    Vector x = vector(m.a, n, step(r), numbers), y = vector(m.x, n, step(r), numbers), result = vector(m.result, 1, 1, numbers), expected = result;
-    Row row(f.with, m.a, m.x);
+    Case c(m, r);
+    const int n = below(r, 9), conj_x = blas_conj + below(r, 2);
+    Vector x = c.numbers.vector(m.a, n), y = c.numbers.vector(m.x, n), to = c.numbers.vector(m.result, 1);
+    Vector expected = to;
+    Row row(c.with, m.a, m.x);
     for (int i = 0; i < n; i++) row.add(conj_x == blas_conj ? conj(x[i]) : x[i], y[i]);
-    if (!(f.beta == 1 && (!n || f.alpha == 0))) expected.set(0, f.with.add(f.scaled(row.sum), f.old(result[0])));
-    call(m, r, 0, prec, conj_x, n, alpha, x.array.data(), x.inc, beta, y.array.data(), y.inc, result.array.data());
-    expect_same(m, expected.array, result.array, text({{"conj", conj_x}, {"n", n}, {"prec", prec}, {"alpha", f.alpha.re}, {"beta", f.beta.re}}));
+    if (!(c.beta == 1 && (!n || c.alpha == 0))) expected.set(0, c.with.add(c.scaled(row.sum), c.old(to[0])));
+    const auto called = call(m, r, 0, c.prec, conj_x, n, c.alpha_at, x.array.data(), x.inc, c.beta_at, y.array.data(),
+                             y.inc, to.array.data());
+    expect_same(called, expected.array, to.array);
 }
 
 void sum(const Member& m, Random& r)
 {
-    Numbers numbers(r);
-    const int n = below(r, 9), prec = precision(r);
-    const Arithmetic with('d', prec);
-    Vector x = vector(m.a, n, step(r), numbers), result = vector(m.result, 1, 1, numbers), expected = result;
+    Case c(m, r);
+    const Arithmetic with('d', c.prec);
+    Vector x = c.numbers.vector(m.a, below(r, 9)), to = c.numbers.vector(m.result, 1), expected = to;
     Row row(with, m.a, m.a);
-    for (int i = 0; i < n; i++) row.add({{x[i].re, 0}, {x[i].im, 0}, x[i].complex});
+    for (int i = 0; i < x.n; i++) row.add({{x[i].re, 0}, {x[i].im, 0}, x[i].complex});
     expected.set(0, row.sum);
-    call(m, r, 0, prec, n, x.array.data(), x.inc, result.array.data());
-    expect_same(m, expected.array, result.array, text({{"n", n}, {"prec", prec}}));
+    expect_same(call(m, r, 0, c.prec, x.n, x.array.data(), x.inc, to.array.data()), expected.array, to.array);
 }
 
-template <bool third> void combination(const Member& m, Random& r)
+template <bool to_third> void combination(const Member& m, Random& r)
 {
-    Numbers numbers(r);
-    const int n = below(r, 9), prec = m.chosen ? precision(r) : blas_prec_single;
-    const Factor alpha(m.result, numbers), beta(m.result, numbers);
-    const Finish f{{m.result, prec}, alpha.number, beta.number};
-    Vector x = vector(m.a, n, step(r), numbers), y = vector(third ? m.x : m.result, n, step(r), numbers);
-    Vector w = vector(m.result, n, step(r), numbers), expected = third ? w : y;
-    for (int i = 0; i < n && (third || !f.nothing()); i++) expected.set(i, f.with.add(f.old(y[i]), f.with.product(f.alpha, x[i])));
-    void *from_x = x.array.data(), *from_y = y.array.data();
-    if constexpr (third) call(m, r, 0, prec, n, alpha, from_x, x.inc, beta, from_y, y.inc, w.array.data(), w.inc);
-    else call(m, r, 0, prec, n, alpha, from_x, x.inc, beta, from_y, y.inc);
-    expect_same(m, expected.array, third ? w.array : y.array, text({{"n", n}, {"prec", prec}, {"alpha", f.alpha.re}, {"beta", f.beta.re}}));
+    Case c(m, r);
+    const int n = below(r, 9);
+    Vector x = c.numbers.vector(m.a, n), y = c.numbers.vector(to_third ? m.x : m.result, n);
+    Vector w = c.numbers.vector(m.result, n), expected = to_third ? w : y;
+    for (int i = 0; i < n && (to_third || !c.nothing()); i++)
+        expected.set(i, c.with.add(c.old(y[i]), c.with.product(c.alpha, x[i])));
+    const auto with = [&](auto... p) {
+        return call(m, r, 0, c.prec, n, c.alpha_at, x.array.data(), x.inc, c.beta_at, y.array.data(), y.inc, p...);
+    };
+    if constexpr (to_third) expect_same(with(w.array.data(), w.inc), expected.array, w.array);
+    else expect_same(with(), expected.array, y.array);
 }
 constexpr auto axpby = combination<false>, waxpby = combination<true>;
+
+// ---- All of them
 
 constexpr bool chosen = true, fixed = false;
 #define MEMBER(op, name, order, prec, y, a, x) \

@@ -20,11 +20,14 @@ inline Number conj(Number a) { return {a.re, -a.im, a.complex}; }
 struct Part { double head, tail; };
 struct Sum { Part re, im; bool complex; };
 
+inline bool is_complex(char type) { return type == 'c' || type == 'z'; }
+inline bool is_float(char type) { return type == 's' || type == 'c'; }
+
 struct Arithmetic {
     char type;  // s, d or, for pairs of doubles, x
 
     Arithmetic(char result, int prec)
-        : type(prec == blas_prec_extra ? 'x' : prec == blas_prec_single && (result == 's' || result == 'c') ? 's' : 'd') {}
+        : type(prec == blas_prec_extra ? 'x' : prec == blas_prec_single && is_float(result) ? 's' : 'd') {}
 
     static Part two_sum(double a, double b)
     {
@@ -69,7 +72,8 @@ struct Arithmetic {
     {
         if (!a.complex) return {product(a.re, b.re), product(a.re, b.im), b.complex};
         if (!b.complex) return {product(a.re, b.re), product(a.im, b.re), true};
-        return {add(product(a.re, b.re), minus(product(a.im, b.im))), add(product(a.im, b.re), product(a.re, b.im)), true};
+        return {add(product(a.re, b.re), minus(product(a.im, b.im))),
+                add(product(a.im, b.re), product(a.re, b.im)), true};
     }
     Sum add(Sum a, Sum b) const
     {
@@ -82,41 +86,48 @@ struct Arithmetic {
 using Random = std::mt19937;
 inline int below(Random& r, int n) { return int(r() % n); }
 
-// Elements with guarded ends, so that writes outside show.
+// Elements with guarded ends, so that writes outside show. They lie at an odd multiple of 4 bytes, as doubles may.
 class Array {
-    std::vector<char> bytes;
+    static constexpr int shift = 4;
     int element;
+    std::vector<char> bytes;
+
+    int at(int i) const { return shift + (i + guard) * element; }
 
 public:
     static constexpr int guard = 3;
     char type;
 
     Array(char type, int n)
-        : bytes((n + 2 * guard) * (type == 'z' ? 16 : type == 's' ? 4 : 8)), element(type == 'z' ? 16 : type == 's' ? 4 : 8), type(type)
+        : element((is_float(type) ? 4 : 8) * (is_complex(type) ? 2 : 1)), bytes(shift + (n + 2 * guard) * element),
+          type(type)
     {
         for (int i = -guard; i < n + guard; i++) set(i, Number{NAN, NAN});
     }
-    void* data() { return &bytes[guard * element]; }
-    int size() const { return bytes.size() / element - 2 * guard; }
+    void* data() { return &bytes[at(0)]; }
+    int size() const { return (bytes.size() - shift) / element - 2 * guard; }
 
     Number operator[](int i) const
     {
-        const char* p = &bytes[(i + guard) * element];
         float f[2] = {};
         double d[2] = {};
-        const bool is_float = type == 's' || type == 'c';
-        memcpy(is_float ? (void*)f : d, p, element);
-        return {is_float ? f[0] : d[0], is_float ? f[1] : d[1], type == 'c' || type == 'z'};
+        memcpy(is_float(type) ? (void*)f : d, &bytes[at(i)], element);
+        if (is_float(type)) return {f[0], f[1], is_complex(type)};
+        return {d[0], d[1], is_complex(type)};
     }
     void set(int i, Number a)
     {
         const float f[2] = {float(a.re), float(a.im)};
         const double d[2] = {a.re, a.im};
-        memcpy(&bytes[(i + guard) * element], type == 's' || type == 'c' ? (const void*)f : d, element);
+        memcpy(&bytes[at(i)], is_float(type) ? (const void*)f : d, element);
     }
     void set(int i, Sum s) { set(i, Number{s.re.head, s.im.head}); }
 };
-inline bool same(double a, double b) { return std::isnan(a) ? std::isnan(b) : a == b && std::signbit(a) == std::signbit(b); }
+
+inline bool same(double a, double b)
+{
+    return std::isnan(a) ? std::isnan(b) : a == b && std::signbit(a) == std::signbit(b);
+}
 
 // A strided vector.
 struct Vector {
