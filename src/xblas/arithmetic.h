@@ -49,7 +49,7 @@ struct Halves {
     double high, low;
     ZQR_INLINE Halves(double a)
     {
-        const double c = 134217729.0 * a;
+        const double c = (0x1p27 + 1) * a;
         high = c - (c - a);
         low = a - high;
     }
@@ -110,7 +110,7 @@ template <class S, class A, class B> ZQR_INLINE auto times(Cx<A> a, Factor<B> f)
 template <class S, class A, class B> ZQR_INLINE auto times(Cx<A> a, B b) { return times<S>(a, Factor<B>(b)); }
 template <class S, class A, class B> ZQR_INLINE auto times(Cx<A> a, Cx<B> b) { return times<S>(a, Factor<Cx<B>>(b)); }
 
-// What a sum of such products is, and a finished one as such a sum.
+// The sum of such products.
 template <class S, class A, class B> using Sum = std::conditional_t<is_complex<A> || is_complex<B>, Cx<S>, S>;
 
 template <class S, class T> requires(!std::is_same_v<S, T>) ZQR_INLINE auto operator+(Cx<S> a, Cx<T> b)
@@ -122,6 +122,7 @@ template <class S, class T> requires(!is_complex<T>) ZQR_INLINE Cx<S> operator+(
     return {a.re + b, a.im};
 }
 
+// The same number as a T. A real one has an imaginary part of +0.
 template <class T, class S> ZQR_INLINE T as_sum(S a)
 {
     if constexpr (!is_complex<T>) return a;

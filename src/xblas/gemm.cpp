@@ -21,7 +21,7 @@ void multiply(const Member& member, Y alpha, Y beta, const Layout& layout, const
     const auto to = usual_update(alpha, beta, true);
     if (to.leaves_y()) return;
     for (int j = 0; j < n; j++)
-        update(member.prec, to, c.column(j, m), m, false, Product<A, X>{layout, a, b.column(j, k), k, conjugated_b});
+        update(member.prec, to, c.column(j, m), m, Product<A, X>{layout, a, b.column(j, k), k, conjugated_b});
 }
 
 template <class Y, class A, class X>

@@ -47,7 +47,7 @@ void gemv(const Member& member, Order order, int trans, int m, int n, Scalar<Y> 
     to.summed = to.alpha != 0;
     to.added = to.beta != 0;
     to.scaled = to.alpha != 1 || to.added;
-    update(member.prec, to, {y, op.rows, incy}, op.rows, false, op.with(a, x, incx));
+    update(member.prec, to, {y, op.rows, incy}, op.rows, op.with(a, x, incx));
 }
 
 template <class Y, class A, class X>
@@ -60,7 +60,7 @@ void gemv2(const Member& member, Order order, int trans, int m, int n, Scalar<Y>
     to.summed = to.alpha != 0;
     to.added = to.beta != 0;
     to.scaled = to.alpha != 1;
-    update(member.prec, to, {y, op.rows, incy}, op.rows, false, op.with(a, head_x, incx), op.with(a, tail_x, incx));
+    update(member.prec, to, {y, op.rows, incy}, op.rows, op.with(a, head_x, incx), op.with(a, tail_x, incx));
 }
 
 bool gbmv_accepts(const Member& member, Order order, int trans, int m, int n, int kl, int ku, int lda, int incx,
@@ -95,7 +95,7 @@ void gbmv(const Member& member, Order order, int trans, int m, int n, int kl, in
     const Update<Y> to{value(alpha), value(beta)};
     if (to.alpha == 0 && to.beta == 1) return;
     const General op = general_band(order, trans, m, n, kl, ku, lda);
-    update(member.prec, to, {y, op.rows, incy}, op.rows, false, op.with(a, x, incx));
+    update(member.prec, to, {y, op.rows, incy}, op.rows, op.with(a, x, incx));
 }
 
 template <class Y, class A, class X>
@@ -106,7 +106,7 @@ void gbmv2(const Member& member, Order order, int trans, int m, int n, int kl, i
     const Update<Y> to{value(alpha), value(beta)};
     if (to.alpha == 0 && to.beta == 1) return;
     const General op = general_band(order, trans, m, n, kl, ku, lda);
-    update(member.prec, to, {y, op.rows, incy}, op.rows, false, op.with(a, head_x, incx), op.with(a, tail_x, incx));
+    update(member.prec, to, {y, op.rows, incy}, op.rows, op.with(a, head_x, incx), op.with(a, tail_x, incx));
 }
 
 // y = alpha A x + beta B x. A factor of 1 does not multiply, and one of 0 leaves its matrix unread.

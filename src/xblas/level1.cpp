@@ -56,8 +56,9 @@ void axpby(const Member& member, int n, Scalar<Y> alpha_at, const X* x, int incx
     if (!member.known_precision()) return;
     if (!incx) return member.reject(4, incx);
     if (!incy) return member.reject(7, incy);
+    if (n <= 0) return;
     const Y alpha = value(alpha_at), beta = value(beta_at);
-    if (n <= 0 || (alpha == 0 && beta == 1)) return;
+    if (alpha == 0 && beta == 1) return;
     combine<Y, X, Y>(member.prec, n, alpha, {x, n, incx}, beta, {y, n, incy}, {y, n, incy});
 }
 

@@ -14,6 +14,7 @@ template <class T> struct Vector {
     T& operator[](int i) const { return first[i * step]; }
 };
 
+// A x
 template <class A, class X> struct Product {
     Layout layout;
     const A* a;
@@ -33,6 +34,7 @@ template <class Y> struct Update {
     bool scaled = true;   // alpha multiplies the sums
     bool added = true;    // y is read, and multiplied by beta
     bool joined = false;  // two sums are added before alpha multiplies them, not after
+    bool upward = false;  // the last rows come first: y may be the x that the others still need
 
     bool leaves_y() const { return alpha == 0 && beta == 1; }
 
@@ -59,13 +61,12 @@ template <class Y, class F> void with_precision(int prec, F f)
     else f(double());
 }
 
-template <class Y, class... P>
-void update(int prec, const Update<Y>& to, Vector<Y> y, int rows, bool from_last, const P&... products)
+template <class Y, class... P> void update(int prec, const Update<Y>& to, Vector<Y> y, int rows, const P&... products)
 {
     with_precision<Y>(prec, [&](auto s) {
         using S = decltype(s);
         if (!to.summed) to.template without_sums<S>(y, rows);
-        else for_strips(rows, from_last, [&](int first, int height) {
+        else for_strips(rows, to.upward, [&](int first, int height) {
             to.template finish<S>(y, first, height, products.template sums<S>(first, height)...);
         });
     });

@@ -24,26 +24,20 @@ template <class A, class X> Layout full_triangle(Order order, int uplo, int lda,
     return a;
 }
 
-bool knows(const Member& member, Order order, int uplo)
-{
-    if (order != by_rows && order != by_columns) return member.reject(1, order), false;
-    if (uplo != blas_upper && uplo != blas_lower) return member.reject(2, uplo), false;
-    return true;
-}
-
 template <class Y, class A, class X, bool hermitian = false>
 void symv(const Member& named, Order order, int uplo, int n, Scalar<Y> alpha, const A* a, int lda, const X* x, int incx,
           Scalar<Y> beta, Y* y, int incy)
 {
     const Member member = hermitian ? named.renamed() : named;
     if (!member.known_precision()) return hermitian ? member.reject(12, member.prec) : void();
+    if (n < 1) return;
     const auto to = usual_update(value(alpha), value(beta), true);
-    if (n < 1 || to.leaves_y()) return;
-    if (hermitian && !knows(member, order, uplo)) return;
+    if (to.leaves_y()) return;
+    if (hermitian && !accepts(member, order, uplo)) return;
     if (lda < n) return member.reject(3, n);
     if (!incx) return member.reject(8, incx);
     if (!incy) return member.reject(11, incy);
-    update(member.prec, to, {y, n, incy}, n, false,
+    update(member.prec, to, {y, n, incy}, n,
            Product<A, X>{full_triangle<A, X>(order, uplo, lda, hermitian), a, {x, n, incx}, n});
 }
 
@@ -52,14 +46,15 @@ void symv2(const Member& member, Order order, int uplo, int n, Scalar<Y> alpha, 
            const X* tail_x, int incx, Scalar<Y> beta, Y* y, int incy)
 {
     if (!member.known_precision()) return;
+    if (n < 1) return;
     Update<Y> to{value(alpha), value(beta)};
     to.joined = true;
-    if (n < 1 || to.leaves_y()) return;
+    if (to.leaves_y()) return;
     if (lda < n) return member.reject(6, n);
     if (!incx) return member.reject(9, incx);
     if (!incy) return member.reject(12, incy);
     const Layout layout = full_triangle<A, X>(order, uplo, lda, hermitian);
-    update(member.prec, to, {y, n, incy}, n, false, Product<A, X>{layout, a, {head_x, n, incx}, n},
+    update(member.prec, to, {y, n, incy}, n, Product<A, X>{layout, a, {head_x, n, incx}, n},
            Product<A, X>{layout, a, {tail_x, n, incx}, n});
 }
 
@@ -67,13 +62,13 @@ template <class Y, class A, class X, bool hermitian = false>
 void spmv(const Member& member, Order order, int uplo, int n, Scalar<Y> alpha, const A* ap, const X* x, int incx,
           Scalar<Y> beta, Y* y, int incy)
 {
-    if (!member.known_precision()) return;
+    if (!member.known_precision() || n < 1) return;
     const auto to = usual_update(value(alpha), value(beta), false);
-    if (n < 1 || to.leaves_y() || !knows(member, order, uplo)) return;
+    if (to.leaves_y() || !accepts(member, order, uplo)) return;
     if (!incx) return member.reject(7, incx);
     if (!incy) return member.reject(10, incy);
     const bool by_columns = upper_by_columns(order, uplo);
-    update(member.prec, to, {y, n, incy}, n, false,
+    update(member.prec, to, {y, n, incy}, n,
            Product<A, X>{triangle(packed(n, by_columns), by_columns, uplo, hermitian), ap, {x, n, incx}, n});
 }
 
@@ -83,8 +78,9 @@ void sbmv(const Member& named, Order order, int uplo, int n, int k, Scalar<Y> al
 {
     const Member member = hermitian ? named.renamed() : named;
     if (!member.known_precision()) return member.reject(13, member.prec);
+    if (n < 1) return;
     const auto to = usual_update(value(alpha), value(beta), hermitian);
-    if (n < 1 || to.leaves_y() || !knows(member, order, uplo)) return;
+    if (to.leaves_y() || !accepts(member, order, uplo)) return;
     if (k < 0 || k > n) return member.reject(4, k);
     if (lda <= k) return member.reject(7, lda);
     if (!incx) return member.reject(9, incx);
@@ -92,7 +88,7 @@ void sbmv(const Member& named, Order order, int uplo, int n, int k, Scalar<Y> al
     const bool by_columns = upper_by_columns(order, uplo);
     Layout layout = triangle(band(lda, by_columns ? k : 0), by_columns, uplo, hermitian);
     layout.before = layout.after = k;
-    update(member.prec, to, {y, n, incy}, n, false, Product<A, X>{layout, a, {x, n, incx}, n});
+    update(member.prec, to, {y, n, incy}, n, Product<A, X>{layout, a, {x, n, incx}, n});
 }
 
 template <class Y, class A, class X> constexpr auto hemv = symv<Y, A, X, true>;

@@ -13,6 +13,13 @@ inline bool upper_by_columns(Order order, int uplo)
     return order == by_columns ? uplo == blas_upper : order == by_rows && uplo == blas_lower;
 }
 
+inline bool accepts(const Member& member, Order order, int uplo)
+{
+    if (order != by_rows && order != by_columns) return member.reject(1, order), false;
+    if (uplo != blas_upper && uplo != blas_lower) return member.reject(2, uplo), false;
+    return true;
+}
+
 inline Layout symmetric(Lines line, bool upper_by_columns)
 {
     return {line, {upper_by_columns, false}, {!upper_by_columns, false}};

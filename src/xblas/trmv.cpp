@@ -20,16 +20,15 @@ void trmv(const Member& member, Order order, int uplo, int trans, int diag, int 
     to.summed = to.alpha != 0;
     to.scaled = to.alpha != 1;
     to.added = false;
-    update(member.prec, to, {x, n, incx}, n, !upper, Product<T, X>{layout, t, {x, n, incx}, n});
+    to.upward = !upper;
+    update(member.prec, to, {x, n, incx}, n, Product<T, X>{layout, t, {x, n, incx}, n});
 }
 
 template <class X, class T, class>
 void tpmv(const Member& member, Order order, int uplo, int trans, int diag, int n, Scalar<X> alpha, const T* tp, X* x,
           int incx)
 {
-    if (!member.known_precision() || n < 1) return;
-    if (order != by_rows && order != by_columns) return member.reject(1, order);
-    if (uplo != blas_upper && uplo != blas_lower) return member.reject(2, uplo);
+    if (!member.known_precision() || n < 1 || !accepts(member, order, uplo)) return;
     if (!incx) return member.reject(9, incx);
     const bool transposed = trans != blas_no_trans, upper = is_upper(uplo, transposed);
     const Lines lines = packed(n, upper_by_columns(order, uplo));
@@ -38,7 +37,8 @@ void tpmv(const Member& member, Order order, int uplo, int trans, int diag, int 
     if (diag == blas_unit_diag) layout.diagonal = Diagonal::one;
     Update<X> to{value(alpha), 0};
     to.added = false;
-    update(member.prec, to, {x, n, incx}, n, !upper, Product<T, X>{layout, tp, {x, n, incx}, n});
+    to.upward = !upper;
+    update(member.prec, to, {x, n, incx}, n, Product<T, X>{layout, tp, {x, n, incx}, n});
 }
 
 ZQR_XBLAS_ALL_TWO(EXPORT, trmv, ordered)

@@ -138,8 +138,7 @@ template <class X, class T, class>
 void tbsv(const Member& member, Order order, int uplo, int trans, int diag, int n, int k, Scalar<X> alpha_at,
           const T* t, int ldt, X* x, int incx)
 {
-    if (order != by_rows && order != by_columns) return member.reject(1, order);
-    if (uplo != blas_upper && uplo != blas_lower) return member.reject(2, uplo);
+    if (!accepts(member, order, uplo)) return;
     if (trans != blas_no_trans && trans != blas_trans && trans != blas_conj_trans && trans != blas_conj)
         return member.reject(3, trans);
     if (diag != blas_non_unit_diag && diag != blas_unit_diag) return member.reject(4, diag);
