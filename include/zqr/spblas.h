@@ -258,6 +258,86 @@ ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(z) ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(cspbl
     ZQR_SPBLAS_BLOCK_TIMES_VECTOR(l##bsrbv, T) ZQR_SPBLAS_BLOCK_TIMES_VECTOR(cspblas_##l##bsrbv, T)
 ZQR_SPBLAS_BLOCK_SOLVES(s, float) ZQR_SPBLAS_BLOCK_SOLVES(d, double) ZQR_SPBLAS_BLOCK_SOLVES(c, void)
 ZQR_SPBLAS_BLOCK_SOLVES(z, void)
+/* ---- Other forms of a matrix in compressed rows, CSR: ia has the positions of the rows and the end of the last one, ja
+   the columns. All indices and positions have a base of 0 or 1. `info` is 0, or says what kept the work from being done.
+
+       job[0]  0 converts from the form that is named first, anything else to it
+       job[1]  index base of the form named first; of a dense matrix whether it is stored by rows (0) or by columns
+       job[2]  index base of the other form
+       job[3]  part of the matrix, see below
+       job[4]  how many entries the result has room for
+       job[5]  what to fill: other than 0 and unless said otherwise, everything
+
+   csc    compressed columns of a square matrix; job[5] = 0 leaves out values.
+   coo    coordinates, in any order. Filled are rows (job[5] = 1), rows and columns (2), everything (3); of CSR positions
+          (1), the rest (2), everything (0). job[0] = 2 also sorts each row.
+   bsr    square blocks, `stride` apart, stored by rows if zero-based and by columns if one-based. m counts rows, but blocks
+          of rows on the way back. job[5] = -1 only counts blocks, into ib[0]; 0 leaves out values. On the way back
+          job[3] = 1 leaves out zeros.
+   dia    diagonals, ld apart, with their distances from the main one. job[5] = 10 chooses them, 0 takes those given; plus 1
+          it puts what lies elsewhere into a second CSR matrix. On the way back job[5] = 0 leaves out zeros. Success
+          leaves info alone.
+   sky    rows of the lower triangle (job[3] = 0) or columns of the upper one, without gaps up to the diagonal; job[5] = 1
+          fills positions only, and leaves info alone.
+   dns    a dense m x n matrix: its lower triangle (job[3] = 0), its upper one (1) or all of it (2); job[5] = 0 fills
+          positions only. The way back is job[0] = 1. */
+#define ZQR_SPBLAS_CONVERSIONS(l, T)                                                                                      \
+    void zqr_spblas_r7v_zqr_##l##csrcsc(const int* job, const int* m, T* a, int* ja, int* ia, T* b, int* jb, int* ib,     \
+                                        int* info);                                                                       \
+    void zqr_spblas_r7v_zqr_##l##csrcoo(const int* job, const int* m, T* a, int* ja, int* ia, int* entries, T* b,         \
+                                        int* rows, int* columns, int* info);                                              \
+    void zqr_spblas_r7v_zqr_##l##csrbsr(const int* job, const int* m, const int* block_size, const int* stride, T* a,     \
+                                        int* ja, int* ia, T* b, int* jb, int* ib, int* info);                             \
+    void zqr_spblas_r7v_zqr_##l##csrdia(const int* job, const int* m, T* a, int* ja, int* ia, T* b, const int* ld,        \
+                                        int* distances, int* diagonals, T* rest, int* rest_ja, int* rest_ia, int* info);  \
+    void zqr_spblas_r7v_zqr_##l##csrsky(const int* job, const int* m, T* a, int* ja, int* ia, T* b, int* ib, int* info);  \
+    void zqr_spblas_r7v_zqr_##l##dnscsr(const int* job, const int* m, const int* n, T* dense, const int* ld, T* a,        \
+                                        int* ja, int* ia, int* info);
+
+/* ---- Sums and products of sparse matrices, all one-based
+
+   request 0 computes C while its nzmax entries last, and answers in info where they did not; 1 counts the entries of each
+   row; 2 fills rows that have been counted. Products turn counts into positions ic by themselves, except mcsr_notr.
+
+   mcsr_notr      rows first to last of C = A B, after `before` entries of earlier ones
+   multcsr_trom   C = op(A) B, from `block` columns of the m x k matrix A at a time; sort 0 to 3 sorts the rows of C
+   multcsr_tr     the same for a dense C: rows are sorted and have no zeros
+   mcsradd_notr   C = A + beta B; sort 1 first sorts A in place, 2 B, 3 both: their rows must ascend
+   mcsradd_tr     C = A + beta op(B)
+   csrmultd_ker   rows first to last of a dense C = A B, stored by columns; with _t C = op(A) B
+
+   Where `conjugated` is 1, op(A) is the conjugate transpose; csrmultd_ker then takes the conjugate of A. */
+#define ZQR_SPBLAS_SPARSE_PRODUCTS(l, T)                                                                                  \
+    void zqr_spblas_r7v_##l##mcsr_notr(const int* first, const int* last, const int* n, const int* request,               \
+                                       const int* sort, const T* a, const int* ja, const int* ia, const T* b,             \
+                                       const int* jb, const int* ib, T* c, int* jc, int* ic, const int* nzmax,            \
+                                       const int* before, const int* threads, int* info);                                 \
+    void zqr_spblas_r7v_##l##multcsr_trom(const int* conjugated, const int* m, const int* k, const int* n,                \
+                                          const int* request, const int* sort, const int* block, const T* a,              \
+                                          const int* ja, const int* ia, const T* b, const int* jb, const int* ib, T* c,   \
+                                          int* jc, int* ic, const int* nzmax, int* threads, int* info);                   \
+    void zqr_spblas_r7v_##l##multcsr_tr(const int* conjugated, const int* m, const int* k, const int* n,                  \
+                                        const int* request, const int* block, const T* a, const int* ja, const int* ia,   \
+                                        const T* b, const int* jb, const int* ib, T* c, int* jc, int* ic,                 \
+                                        const int* nzmax, int* info);                                                     \
+    void zqr_spblas_r7v_##l##mcsradd_notr(const int* first, const int* last, const int* request, const int* sort, T* a,   \
+                                          int* ja, const int* ia, const T* beta, T* b, int* jb, const int* ib, T* c,      \
+                                          int* jc, int* ic, const int* nzmax, int* info);                                 \
+    void zqr_spblas_r7v_##l##mcsradd_tr(const int* conjugated, const int* m, const int* n, const int* request,            \
+                                        const int* sort, T* a, int* ja, const int* ia, const T* beta, T* b, int* jb,      \
+                                        const int* ib, T* c, int* jc, int* ic, const int* nzmax, const int* block,        \
+                                        int* info);                                                                       \
+    void zqr_spblas_r7v_##l##csrmultd_ker(const int* conjugated, const int* first, const int* last, const int* n,         \
+                                          const T* a, const int* ja, const int* ia, const T* b, const int* jb,            \
+                                          const int* ib, T* c, const int* ldc);                                           \
+    void zqr_spblas_r7v_##l##csrmultd_ker_t(const int* conjugated, const int* m, const int* k, const int* n, const T* a,  \
+                                            const int* ja, const int* ia, const T* b, const int* jb, const int* ib,       \
+                                            T* c, const int* ldc);
+
+ZQR_SPBLAS_CONVERSIONS(s, float) ZQR_SPBLAS_SPARSE_PRODUCTS(s, float)
+ZQR_SPBLAS_CONVERSIONS(d, double) ZQR_SPBLAS_SPARSE_PRODUCTS(d, double)
+ZQR_SPBLAS_CONVERSIONS(c, void) ZQR_SPBLAS_SPARSE_PRODUCTS(c, void)
+ZQR_SPBLAS_CONVERSIONS(z, void) ZQR_SPBLAS_SPARSE_PRODUCTS(z, void)
 
 #ifdef __cplusplus
 }

@@ -1,0 +1,90 @@
+#include "bench.h"
+#include <vector>
+#include <zqr/sparse.h>
+
+namespace {
+
+// The points of a grid, each with its neighbours: 5 in a plane, 27 in space. A value consists of so many numbers.
+template <class T> struct Grid {
+    int order;
+    std::vector<int> start{0}, columns;
+    std::vector<T> values, x, y;
+
+    Grid(int n, bool space, int numbers) : order(space ? n * n * n : n * n)
+    {
+        for (int i = 0; i < order; i++) {
+            const int at[] = {i % n, i / n % n, i / n / n};
+            for (int k = 0; k < 27; k++) {
+                const int step[] = {k % 3 - 1, k / 3 % 3 - 1, k / 9 - 1};
+                bool neighbour = space || (!step[2] && !(step[0] && step[1]));
+                for (int d = 0; d < 3; d++) neighbour &= unsigned(at[d] + step[d]) < unsigned(n);
+                if (neighbour) columns.push_back(i + step[0] + n * (step[1] + n * step[2]));
+            }
+            start.push_back(columns.size());
+        }
+        values.resize(columns.size() * numbers, T(0.5));
+        x.resize(order * numbers * 16, T(1));
+        y = x;
+    }
+};
+
+constexpr int columns = 16;
+
+template <class T, class Create, class Vector, class Matrix>
+void products(const std::string& type, int numbers, const char* limit, Create create, Vector mv, Matrix mm)
+{
+    for (bool space : {false, true}) {
+        const std::string name = space ? ", 27 entries a row" : ", 5 entries a row";
+        const auto g = std::make_shared<Grid<T>>(space ? 20 : 90, space, numbers);
+        const double work = 2. * numbers * numbers * g->columns.size();
+        sparse_handle* h[2];
+        for (bool optimized : {false, true}) {
+            create(&h[optimized], 0, g->order, g->order, g->start.data(), g->start.data() + 1, g->columns.data(),
+                   g->values.data());
+            if (optimized) {
+                zqr_sparse_set_mv_hint_i4_r7v(h[1], SPARSE_PLAIN, SPARSE_GENERAL, 0, 0, 1000);
+                zqr_sparse_optimize_i4_r7v(h[1]);
+            }
+            bench::row(type + "mv" + name + (optimized ? ", optimized" : ""), work, limit,
+                       [=, a = h[optimized]] { mv(a, g->x.data(), g->y.data()); });
+        }
+        bench::row(type + "mm" + name + ", 16 columns", work * columns, limit,
+                   [=, a = h[0]] { mm(a, g->x.data(), g->y.data()); });
+    }
+}
+
+} // namespace
+
+BENCH(sparse)
+{
+    constexpr int op = SPARSE_PLAIN, kind = SPARSE_GENERAL, layout = SPARSE_ROW_MAJOR, n = columns;
+#define PRODUCTS(l, T, numbers, limit, ...)                                                                    \
+    products<T>(#l, numbers, limit, zqr_sparse_##l##_create_csr_i4_r7v,                                        \
+        [](auto* a, T* x, T* y) { zqr_sparse_##l##_mv(op, __VA_ARGS__, a, kind, 0, 0, x, __VA_ARGS__, y); },   \
+        [](auto* a, T* x, T* y) {                                                                              \
+            zqr_sparse_##l##_mm(op, __VA_ARGS__, a, kind, 0, 0, layout, x, n, n, __VA_ARGS__, y, n);           \
+        });
+    PRODUCTS(s, float, 1, "single", 1) PRODUCTS(d, double, 1, "double", 1)
+    PRODUCTS(c, float, 2, "single", 1, 0) PRODUCTS(z, double, 2, "double", 1, 0)
+
+    const auto g = std::make_shared<Grid<double>>(20, true, 1);
+    sparse_handle* a;
+    zqr_sparse_d_create_csr_i4_r7v(&a, 0, g->order, g->order, g->start.data(), g->start.data() + 1, g->columns.data(),
+                                   g->values.data());
+    const double work = 2. * g->columns.size();
+    bench::row("dmv, 27 entries a row, transposed", work, "double",
+               [=, keep = g] { zqr_sparse_d_mv(SPARSE_TRANSPOSED, 1, a, kind, 0, 0, g->x.data(), 1, g->y.data()); });
+    bench::row("dmv, 27 entries a row, symmetric", work, "double", [=, keep = g] {
+        zqr_sparse_d_mv(op, 1, a, SPARSE_SYMMETRIC, SPARSE_LOWER, SPARSE_NON_UNIT, g->x.data(), 1, g->y.data());
+    });
+    bench::row("dtrsv, 27 entries a row", work / 2, "double", [=, keep = g] {
+        zqr_sparse_d_trsv(op, 1, a, SPARSE_TRIANGULAR, SPARSE_LOWER, SPARSE_NON_UNIT, g->x.data(), g->y.data());
+    });
+    double terms = 0;
+    for (int j : g->columns) terms += g->start[j + 1] - g->start[j];
+    bench::row("spmm, double, 27 x 27 entries a row", 2 * terms, "double", [=, keep = g] {
+        sparse_handle* c;
+        zqr_sparse_spmm_i4_r7v(op, a, a, &c);
+        zqr_sparse_destroy_i4_r7v(c);
+    });
+}

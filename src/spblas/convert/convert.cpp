@@ -1,0 +1,282 @@
+// CSR matrices to and from the other storage forms. `job` says what to do:
+//     job[0]  0 converts to the form that the routine names second, anything else back
+//     job[1]  index base of the first form, or the layout of a dense array: 0 by rows, else by columns
+//     job[2]  index base of the second form
+//     job[3]  which part of the matrix
+//     job[4]  how many entries the result has room for
+//     job[5]  what to fill
+#include "spblas/convert/work.h"
+#include "spblas/convert/lines.h"
+
+namespace zqr::spblas {
+namespace {
+
+template <class T>
+void csr_csc(const int* job, const int* order, T* a, int* ja, int* ia, T* b, int* jb, int* ib, int* info)
+{
+    int from = job[1], to = job[2];
+    if (job[0]) std::swap(a, b), std::swap(ja, jb), std::swap(ia, ib), std::swap(from, to);
+    const int m = *order;
+    const auto each = [=](auto f) {
+        for (int i = 0; i < m; i++)
+            for (int p = ia[i] - from; p < ia[i + 1] - from; p++) f(ja[p] - from, i, p);
+    };
+    group_lines(m, ib, to, each, [=](int at, int i, int p) {
+        jb[at] = i + to;
+        if (job[5]) b[at] = a[p];
+    });
+    *info = 0;
+}
+
+template <class T>
+void csr_coo(const int* job, const int* rows, T* a, int* ja, int* ia, int* nnz, T* b, int* row, int* column, int* info)
+{
+    const int n = *rows, base = job[1], coo_base = job[2], fill = job[5];
+    if (job[0] == 0) {
+        const int count = ia[n] - ia[0];
+        *info = count > job[4] ? 1 : fill < 1 || fill > 3 ? 2 : 0;
+        if (*info) return;
+        for (int k = 0; fill == 3 && k < count; k++) b[k] = a[k];
+        for (int k = 0; fill >= 2 && k < count; k++) column[k] = ja[k] - base + coo_base;
+        for (int i = 0; i < n; i++) std::fill(row + (ia[i] - base), row + (ia[i + 1] - base), i + coo_base);
+        *nnz = count;
+        return;
+    }
+    const int count = *nnz;
+    const auto put = [=](int at, int k) {
+        ja[at] = column[k] - coo_base + base;
+        a[at] = b[k];
+    };
+    *info = 0;
+    if (fill == 2) {
+        for (int k = 0; k < count; k++) put(k, k);
+        return;
+    }
+    const auto each = [=](auto f) {
+        for (int k = 0; k < count; k++) f(row[k] - coo_base, k);
+    };
+    if (fill == 1) group_lines(n, ia, base, each, [](int, int) {});
+    else group_lines(n, ia, base, each, put);
+    const int first = 1;
+    if (job[0] == 2) sort_rows(&first, &n, ia, ja, a);
+}
+
+template <class T>
+void csr_bsr(const int* job, const int* rows, const int* size, const int* stride, T* a, int* ja, int* ia, T* b, int* jb,
+             int* ib, int* info)
+{
+    const int m = *rows, lb = *size, ld = *stride, base = job[1], block_base = job[2];
+    const auto in_block = [=](int i, int j) { return block_base ? j * lb + i : i * lb + j; };
+    *info = 0;
+    if (job[0]) {
+        int k = 0, row = 0;
+        ia[0] = base;
+        for (int i = 0; i < m; i++)
+            for (int r = 0; r < lb; r++) {
+                for (int q = ib[i] - block_base; q < ib[i + 1] - block_base; q++)
+                    for (int c = 0; c < lb; c++) {
+                        const T value = b[q * ld + in_block(r, c)];
+                        if (job[3] == 1 && value == 0) continue;
+                        if (job[5]) a[k] = value;
+                        ja[k++] = (jb[q] - block_base) * lb + c + base;
+                    }
+                ia[++row] = base + k;
+            }
+        return;
+    }
+    if (lb < 1) {
+        *info = 1;
+        return;
+    }
+    // The number, from 1, that each block column has in the row of blocks. Counting needs room for their list too.
+    const bool count_only = job[5] == -1, values = job[5] > 0;
+    const int columns = (m - 1) / lb + 1;
+    const Work<int> number(uint64_t(columns) * (1 + count_only));
+    *info = !number ? -1 : int64_t(lb) * lb > ld ? 2 : 0;
+    if (*info) return;
+    std::fill_n(+number, columns, 0);
+    int total = 0;
+    ib[0] = block_base;
+    for (int i = 0; int64_t(i) * lb < m; i++) {
+        int *const list = count_only ? number + columns : jb + total, found = 0;
+        const int first = i * lb;
+        for (int r = 0; r < std::min(lb, m - first); r++)
+            for (int p = ia[first + r] - base; p < ia[first + r + 1] - base; p++) {
+                const int c = ja[p] - base;
+                int& block = number[c / lb];
+                if (!block) {
+                    list[found++] = c / lb + block_base;
+                    block = found;
+                    if (values) std::fill_n(b + (total + found - 1) * ld, lb * lb, T(0));
+                }
+                if (values) b[(total + block - 1) * ld + in_block(r, c % lb)] = a[p];
+            }
+        for (int k = 0; k < found; k++) number[list[k] - block_base] = 0;
+        total += found;
+        if (!count_only) ib[i + 1] = total + block_base;
+    }
+    if (count_only) ib[0] = total;
+}
+
+// Diagonal d holds the entries (i, i + distance[d]) at b[i + d ld]; those on none of them may go to a second CSR matrix,
+// in place of the first one if need be.
+template <class T>
+void csr_dia(const int* job, const int* order, T* a, int* ja, int* ia, T* b, const int* leading, int* distance,
+             int* diagonals, T* rest, int* rest_ja, int* rest_ia, int* info)
+{
+    const int m = *order, ld = *leading, base = job[1], fill = job[5];
+    if (job[0]) {
+        int k = 0;
+        ia[0] = base;
+        for (int i = 0; i < m; i++) {
+            for (int d = 0; d < *diagonals; d++) {
+                const unsigned j = i + unsigned(distance[d]);
+                if (j >= unsigned(m) || (!fill && b[i + d * ld] == 0)) continue;
+                a[k] = b[i + d * ld];
+                ja[k++] = j + base;
+            }
+            ia[i + 1] = base + k;
+        }
+        return;
+    }
+    const uint64_t distances = 2 * uint64_t(m) - 1;
+    const Work<int> work(m < 1 ? 0 : distances);
+    if (m < 1 || !work) {
+        *info = -1;
+        return;
+    }
+    int* const by_distance = work + (m - 1);
+    if (fill / 10) {
+        std::fill_n(+work, distances, 0);
+        for (int i = 0; i < m; i++)
+            for (int p = ia[i] - base; p < ia[i + 1] - base; p++) by_distance[ja[p] - base - i]++;
+        int count = 0;
+        for (int t = 1 - m; t < m; t++)
+            if (by_distance[t]) distance[count++] = t;
+        std::sort(distance, distance + count, [=](int s, int t) {
+            return by_distance[s] != by_distance[t] ? by_distance[s] > by_distance[t] : s < t;
+        });
+        *diagonals = count;
+    }
+    std::fill_n(+work, distances, -1);
+    for (int d = *diagonals; d-- > 0;) {
+        std::fill_n(b + d * ld, ld, T(0));
+        if (distance[d] > -m && distance[d] < m) by_distance[distance[d]] = d;
+    }
+    const int rest_base = job[2];
+    const bool keep_rest = fill % 10;
+    int k = 0, p = ia[0] - base;
+    if (keep_rest) rest_ia[0] = rest_base;
+    for (int i = 0; i < m; i++) {
+        for (const int end = ia[i + 1] - base; p < end; p++) {
+            const int c = ja[p] - base, d = by_distance[c - i];
+            if (d >= 0) b[i + d * ld] = a[p];
+            else if (keep_rest) {
+                rest[k] = a[p];
+                rest_ja[k++] = c + rest_base;
+            }
+        }
+        if (keep_rest) rest_ia[i + 1] = rest_base + k;
+    }
+}
+
+// Each row of the lower triangle, or column of the upper one, from its first entry to the diagonal
+template <class T>
+void csr_skyline(const int* job, const int* order, T* a, int* ja, int* ia, T* b, int* ib, int* info)
+{
+    const int m = *order, base = job[1], sky_base = job[2];
+    const bool upper = job[3];
+    if (job[0]) {
+        const auto each = [=](auto f) {
+            for (int i = 0; i < m; i++)
+                for (int p = ib[i] - sky_base, end = ib[i + 1] - sky_base; p < end; p++) {
+                    const int j = i + 1 - (end - p);
+                    if (!(b[p] == 0)) upper ? f(j, i, p) : f(i, j, p);
+                }
+        };
+        group_lines(m, ia, base, each, [=](int at, int column, int p) {
+            ja[at] = column + base;
+            a[at] = b[p];
+        });
+        return;
+    }
+    const auto each = [=](auto f) {
+        for (int i = 0; i < m; i++)
+            for (int p = ia[i] - base; p < ia[i + 1] - base; p++) {
+                const int c = ja[p] - base, to_diagonal = upper ? c - i : i - c;
+                if (to_diagonal >= 0) f(upper ? c : i, to_diagonal, p);
+            }
+    };
+    // Callers that lack room find the positions of a lower triangle counted from 1, whatever the base.
+    const int first = upper ? sky_base : 1;
+    for (int i = 0; i <= m; i++) ib[i] = 1;
+    each([=](int line, int to_diagonal, int) { ib[line + 1] = std::max(ib[line + 1], to_diagonal + 1); });
+    int64_t total = 0;
+    ib[0] = first;
+    for (int i = 1; i <= m; i++) ib[i] = first + (total += ib[i]);
+    if (!job[5]) {
+        *info = total > job[4];
+        if (*info) return;
+        std::fill_n(b, total, T(0));
+        each([=](int line, int to_diagonal, int p) { b[ib[line + 1] - first - 1 - to_diagonal] = a[p]; });
+    }
+    for (int i = 0; i <= m; i++) ib[i] += sky_base - first;
+}
+
+template <class T>
+void dense_csr(const int* job, const int* rows, const int* columns, T* dense, const int* leading, T* a, int* ja, int* ia,
+               int* info)
+{
+    enum { lower, upper, whole };
+    const int m = *rows, n = *columns, ld = *leading, part = job[3], base = job[2] != 0;
+    const auto element = [=](int i, int j) -> T& { return dense[job[1] ? i + j * ld : i * ld + j]; };
+    const auto first = [=](int i) { return part == upper ? i : 0; };
+    const auto end = [=](int i) { return part == lower ? std::min(i + 1, n) : n; };
+    const bool known_part = part >= lower && part <= whole;
+    *info = 0;
+    if (job[0] == 0) {
+        int k = 0;
+        ia[0] = job[2];
+        for (int i = 0; known_part && i < m; i++) {
+            for (int j = first(i); j < end(i); j++) {
+                const T value = element(i, j);
+                if (value == 0) continue;
+                if (job[5]) {
+                    if (k == job[4]) {
+                        *info = i + 1;
+                        return;
+                    }
+                    ja[k] = j + base;
+                    a[k] = value;
+                }
+                k++;
+            }
+            ia[i + 1] = k + base;
+        }
+    } else if (job[0] == 1) {
+        for (int i = 0; known_part && i < m; i++)
+            for (int j = first(i); j < end(i); j++) element(i, j) = T(0);
+        for (int i = 0; i < m; i++)
+            for (int p = ia[i] - base; p < ia[i + 1] - base; p++) {
+                const int j = ja[p] - base;
+                if (j < 0 || j >= n) {
+                    *info = i + 1;
+                    return;
+                }
+                element(i, j) = a[p];
+            }
+    }
+}
+
+} // namespace
+
+#define CONVERSIONS(l, T)                                          \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_zqr_##l##csrcsc, csr_csc<T>)      \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_zqr_##l##csrcoo, csr_coo<T>)      \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_zqr_##l##csrbsr, csr_bsr<T>)      \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_zqr_##l##csrdia, csr_dia<T>)      \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_zqr_##l##csrsky, csr_skyline<T>)  \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_zqr_##l##dnscsr, dense_csr<T>)
+ZQR_SDCZ(CONVERSIONS)
+
+} // namespace zqr::spblas

@@ -1,0 +1,61 @@
+// Products of sparse matrices with a dense result, stored by columns.
+#include "common/simd.h"
+#include <algorithm>
+
+namespace zqr::spblas {
+namespace {
+
+template <class T> void clear(int rows, int columns, T* c, int ldc)
+{
+    for (int j = 0; j < columns; j++, c += ldc) std::fill_n(c, std::max(rows, 0), T(0));
+}
+
+// Adds s times a row of B to the row of C that begins at c.
+template <class T> ZQR_INLINE void add_row(T s, int row, const T* b, const int* jb, const int* ib, T* c, int ldc)
+{
+    for (int q = ib[row - 1] - 1; q < ib[row] - 1; q++) {
+        T& sum = c[(jb[q] - 1) * ldc];
+        sum = b[q] * s + sum;
+    }
+}
+
+template <class T>
+void multiply(const int* conjugated, const int* first, const int* last, const int* columns, const T* a, const int* ja,
+              const int* ia, const T* b, const int* jb, const int* ib, T* c, const int* ldc)
+{
+    clear(*last - *first + 1, *columns, c + *first - 1, *ldc);
+    for (int i = *first; i <= *last; i++)
+        for (int p = ia[i - 1] - 1; p < ia[i] - 1; p++)
+            add_row(*conjugated ? conj(a[p]) : a[p], ja[p], b, jb, ib, c + i - 1, *ldc);
+}
+
+template <class T>
+void multiply_transposed(const int* conjugated, const int* rows, const int* c_rows, const int* columns, const T* a,
+                         const int* ja, const int* ia, const T* b, const int* jb, const int* ib, T* c, const int* ldc)
+{
+    clear(*c_rows, *columns, c, *ldc);
+    for (int i = 1; i <= *rows; i++)
+        for (int p = ia[i - 1] - 1; p < ia[i] - 1; p++)
+            add_row(*conjugated ? conj(a[p]) : a[p], i, b, jb, ib, c + ja[p] - 1, *ldc);
+}
+
+// b = a + beta b
+template <class T>
+void update(const int* rows, const int* columns, T* b, const int* ldb, const T* a, const int* lda, const T* beta)
+{
+    const T factor = *beta;
+    for (int j = 0; j < *columns; j++, a += *lda, b += *ldb) {
+        if (factor == 0) std::copy_n(a, std::max(*rows, 0), b);
+        else sweep<T>(*rows, 0, [=](auto at) { at.store(b, at.load(b) * all(factor) + at.load(a)); });
+    }
+}
+
+} // namespace
+
+#define DENSE_PRODUCTS(l, T)                                                    \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##csrmultd_ker, multiply<T>)                \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##csrmultd_ker_t, multiply_transposed<T>)   \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##matcopy, update<T>)
+ZQR_SDCZ(DENSE_PRODUCTS)
+
+} // namespace zqr::spblas

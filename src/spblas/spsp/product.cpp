@@ -1,0 +1,179 @@
+// Products of sparse matrices
+#include "common/simd.h"
+#include "spblas/spsp/transposed.h"
+#include <climits>
+
+namespace zqr::spblas {
+namespace {
+
+void add_up(int rows, int* ic)
+{
+    ic[0] = 1;
+    for (int i = 0; i < rows; i++) ic[i + 1] += ic[i];
+}
+
+// Rows of C = A B. place[j - 1] is where this row of C has column j, if it does.
+template <Request request, class T>
+int multiply(int first, int last, const T* a, const int* ja, const int* ia, const T* b, const int* jb, const int* ib, T* c,
+             int* jc, int* ic, int* place, int end, int room)
+{
+    for (int i = first; i <= last; i++) {
+        const int begin = request == fill ? ic[i - 1] - 1 : request == count ? 0 : end;
+        end = begin;
+        for (int p = ia[i - 1] - 1; p < ia[i] - 1; p++) {
+            const int row = ja[p];
+            const T s = request == count ? T() : a[p];
+            for (int q = ib[row - 1] - 1; q < ib[row] - 1; q++) {
+                int& at = place[jb[q] - 1];
+                if (at) {
+                    if (request != count) c[at - 1] += b[q] * s;
+                    continue;
+                }
+                if (request == at_once && end >= room) return i;
+                if (request != count) c[end] = b[q] * s;
+                jc[end] = jb[q];
+                at = ++end;
+            }
+        }
+        for (int p = begin; p < end; p++) place[jc[p] - 1] = 0;
+        if (request != fill) ic[i] = request == count ? end : end + 1;
+    }
+    return 0;
+}
+
+template <class T>
+void multiply_rows(const int* first, const int* last, const int* columns, const int* request, const int*, const T* a,
+                   const int* ja, const int* ia, const T* b, const int* jb, const int* ib, T* c, int* jc, int* ic,
+                   const int* nzmax, const int* before, const int*, int* info)
+{
+    const int n = *columns;
+    const bool only_count = *request == count;
+    const Work<int> place(n * (1ull + only_count));
+    if (!place) {
+        *info = -1;
+        return;
+    }
+    std::fill_n(+place, n, 0);
+    const auto run = [&](auto kernel, int* to, int end, int room) {
+        *info = kernel(*first, *last, a, ja, ia, b, jb, ib, c, to, ic, place, end, room);
+    };
+    if (only_count) return run(multiply<count, T>, place + n, 0, 0);
+    if (*request) return run(multiply<fill, T>, jc, 0, 0);
+    ic[0] = *before + 1;
+    run(multiply<at_once, T>, jc, *before, nzmax ? *nzmax : 0);
+}
+
+// C = op(A) B from a block of rows of op(A) after the other
+template <class T>
+void multiply_transposed(const int* conjugated, const int* rows, const int* c_rows, const int* columns, const int* request,
+                         const int* sort, const int* block, const T* a, const int* ja, const int* ia, const T* b,
+                         const int* jb, const int* ib, T* c, int* jc, int* ic, const int* nzmax, int* threads, int* info)
+{
+    const int m = *rows, k = *c_rows, blocks = ascend(m, ja, ia) ? std::max(k / *block, 1) : 1;
+    const Work<int> next(m);
+    *info = next ? 0 : -1;
+    if (!next) return;
+    std::copy_n(ia, m, +next);
+    *threads = std::min(*threads, blocks);
+    ic[0] = 1;
+    int before = 0;
+    for (int i = 0; i < blocks; i++) {
+        const int first = i * *block + 1, last = i + 1 < blocks ? first + *block - 1 : k;
+        const auto multiply_block = [&](const int* start, const int* block_columns, const T* values) {
+            const int one = 1, width = last - first + 1;
+            int status;
+            multiply_rows(&one, &width, columns, request, sort, values, block_columns, start, b, jb, ib, c, jc,
+                          ic + first - 1, nzmax, &before, threads, &status);
+            return status;
+        };
+        *info = transposed(first, last, m, a, ja, ia, next, *conjugated == 1, *request != count, multiply_block);
+        if (*info) return;
+        if (*request == at_once) before = ic[last] - 1;
+        if (*request != count && *sort >= 0 && *sort <= 3) sort_rows(&first, &last, ic, jc, c);
+    }
+    if (*request == count) add_up(k, ic);
+}
+
+// f(place, p, q) for the terms a(p) b(q) in rows `first` to `last` of op(A) B: where a dense block has them, and the
+// positions of their factors
+template <class F>
+void each_term(int rows, int ld, int first, int last, const int* ja, const int* ia, const int* jb, const int* ib, int* next,
+               F f)
+{
+    up_to_column(last, rows, ja, ia, next, [=](int i, int p) {
+        for (int q = ib[i - 1]; q < ib[i]; q++) f((jb[q - 1] - 1) * ld + ja[p - 1] - first, p, q);
+    });
+    skip_to_column(last, rows, ja, ia, next);
+}
+
+template <class T>
+void add_terms(const int* conjugated, const int* rows, const int* ld, const int* first, const int* last, const T* a,
+               const int* ja, const int* ia, const T* b, const int* jb, const int* ib, T* sums, int* next)
+{
+    each_term(*rows, *ld, *first, *last, ja, ia, jb, ib, next, [=](int place, int p, int q) {
+        sums[place] += b[q - 1] * (*conjugated ? conj(a[p - 1]) : a[p - 1]);
+    });
+}
+
+void mark_terms(const int* rows, const int* ld, const int* first, const int* last, const void*, const int* ja, const int* ia,
+                const void*, const int* jb, const int* ib, int* next, int* marks)
+{
+    each_term(*rows, *ld, *first, *last, ja, ia, jb, ib, next, [=](int place, int, int) { marks[place] = 1; });
+}
+
+// C = op(A) B by way of a dense block of C's rows, which sorts its entries and leaves out zeros.
+template <class T>
+void multiply_densely(const int* conjugated, const int* rows, const int* c_rows, const int* columns, const int* request,
+                      const int* block, const T* a, const int* ja, const int* ia, const T* b, const int* jb, const int* ib,
+                      T* c, int* jc, int* ic, const int* nzmax, int* info)
+{
+    const int m = *rows, k = *c_rows, n = *columns, ld = ascend(m, ja, ia) ? std::min(*block, k) : k;
+    const bool only_count = *request == count;
+    const Work<int> next(m), marks(only_count ? uint64_t(n) * ld : 0);
+    const Work<T> sums(only_count ? 0 : uint64_t(n) * ld);
+    *info = next && marks && sums ? 0 : -1;
+    if (*info) return;
+    std::copy_n(ia, m, +next);
+    const int room = *request == at_once ? nzmax ? *nzmax : 0 : INT_MAX;
+    int end = 0;
+    ic[0] = 1;
+    for (int first = 1, last; first <= k; first = last + 1) {
+        last = std::min(first + ld - 1, k);
+        if (only_count) {
+            std::fill_n(+marks, n * ld, 0);
+            mark_terms(&m, &ld, &first, &last, a, ja, ia, b, jb, ib, next, marks);
+        } else {
+            std::fill_n(+sums, n * ld, T(0));
+            add_terms<T>(conjugated, &m, &ld, &first, &last, a, ja, ia, b, jb, ib, sums, next);
+        }
+        for (int i = first; i <= last; i++) {
+            if (only_count) end = 0;
+            for (int j = 0; j < n; j++) {
+                const int at = j * ld + i - first;
+                if (only_count) end += marks[at];
+                else if (!(sums[at] == 0)) {
+                    if (end >= room) {
+                        *info = i + 1;
+                        return;
+                    }
+                    c[end] = sums[at];
+                    jc[end++] = j + 1;
+                }
+            }
+            ic[i] = only_count ? end : end + 1;
+        }
+    }
+    if (only_count) add_up(k, ic);
+}
+
+} // namespace
+
+#define PRODUCTS(l, T)                                                 \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##mcsr_notr, multiply_rows<T>)     \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##multcsr_trom, multiply_transposed<T>) \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##multcsr_tr, multiply_densely<T>) \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##mcsr_trans, add_terms<T>)        \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##mcsr_trnnz, mark_terms)
+ZQR_SDCZ(PRODUCTS)
+
+} // namespace zqr::spblas

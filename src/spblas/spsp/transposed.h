@@ -1,0 +1,59 @@
+// What sums and products of sparse matrices share: their requests, and the rows of a transposed operand. Rows, columns and
+// positions count from 1 throughout.
+#pragma once
+
+#include "spblas/convert/work.h"
+#include "spblas/convert/lines.h"
+
+namespace zqr::spblas {
+
+// Computes C while its nzmax entries last, only counts the entries of each row, or fills rows that such a count has sized.
+enum Request { at_once, count, fill };
+
+// Whether the columns of each row ascend. If they do not, one block has to take them all.
+inline bool ascend(int rows, const int* ja, const int* ia)
+{
+    for (int i = 0; i < rows; i++)
+        if (!std::is_sorted(ja + ia[i] - 1, ja + ia[i + 1] - 1)) return false;
+    return true;
+}
+
+// f(i, p) for the entries of all rows i up to column `last`, from where earlier blocks stopped: next[i - 1]
+template <class F> void up_to_column(int last, int rows, const int* ja, const int* ia, const int* next, F f)
+{
+    for (int i = 1; i <= rows; i++)
+        for (int p = next[i - 1]; p < ia[i] && ja[p - 1] <= last; p++) f(i, p);
+}
+
+inline void skip_to_column(int last, int rows, const int* ja, const int* ia, int* next)
+{
+    for (int i = 1; i <= rows; i++)
+        while (next[i - 1] < ia[i] && ja[next[i - 1] - 1] <= last) next[i - 1]++;
+}
+
+// Hands columns `first` to `last` of A to use(start, columns, values) as rows, and answers what that does: -1 or -3 when
+// there is no memory for indices or values.
+template <class T, class Use>
+int transposed(int first, int last, int rows, const T* a, const int* ja, const int* ia, int* next, bool conjugated,
+               bool with_values, Use use)
+{
+    const int width = last - first + 1;
+    const auto each = [=](auto f) {
+        up_to_column(last, rows, ja, ia, next, [=](int i, int p) { f(ja[p - 1] - first, i, p); });
+    };
+    const Work<int> start(width + 1);
+    if (!start) return -1;
+    count_lines(width, start, each);
+    const Work<int> columns(start[width]);
+    if (!columns) return -1;
+    const Work<T> values(with_values ? start[width] : 0);
+    if (!values) return -3;
+    place_lines(width, start, 1, each, [&](int at, int i, int p) {
+        columns[at] = i;
+        if (with_values) values[at] = conjugated ? conj(a[p - 1]) : a[p - 1];
+    });
+    skip_to_column(last, rows, ja, ia, next);
+    return use(start, columns, values);
+}
+
+} // namespace zqr::spblas
