@@ -1,4 +1,16 @@
-/* Sparse matrices behind handles. */
+/* Sparse matrices behind handles:
+
+       struct sparse_handle *a, *aa;
+       zqr_sparse_d_create_csr_i4_r7v(&a, 0, m, n, start, start + 1, columns, values);
+       zqr_sparse_set_mv_hint_i4_r7v(a, SPARSE_PLAIN, SPARSE_GENERAL, 0, 0, 1000);
+       zqr_sparse_optimize_i4_r7v(a);
+       zqr_sparse_syrk_i4_r7v(SPARSE_TRANSPOSED, a, &aa);
+       zqr_sparse_destroy_i4_r7v(aa);
+       zqr_sparse_destroy_i4_r7v(a);
+
+   Functions of one type of values have its letter: s and d for real numbers in single and double precision, c and z for
+   complex ones, whose scalars are passed as two numbers. Nearly all answer a sparse_status. Which part of a matrix counts,
+   and how, is said by a kind, a fill mode and a kind of diagonal; the last two have no meaning for general matrices. */
 #pragma once
 #ifdef __cplusplus
 extern "C" {
@@ -32,6 +44,79 @@ enum sparse_diag_kind { SPARSE_NON_UNIT = 50, SPARSE_UNIT = 51 };
 enum sparse_dense_layout { SPARSE_ROW_MAJOR = 101, SPARSE_COLUMN_MAJOR = 102 };
 /* Whether optimizing gives the handle its own copy of the caller's arrays. */
 enum sparse_memory_hint { SPARSE_CALLERS_ARRAYS = 80, SPARSE_OWN_ARRAYS = 81 };
+
+/* ---- Handles. They use the caller's arrays, which must outlive them. Row i has the entries from starts[i] up to ends[i],
+   both in the index base; one array of rows + 1 positions serves as starts and, from its second element on, as ends. */
+#define ZQR_SPARSE_HANDLES(l, T, SCALAR)                                                                               \
+    int zqr_sparse_##l##_create_coo_i4_r7v(struct sparse_handle** a, int base, int rows, int columns, int entries,     \
+                                           int* row_indices, int* column_indices, T* values);                          \
+    int zqr_sparse_##l##_create_csr_i4_r7v(struct sparse_handle** a, int base, int rows, int columns, int* starts,     \
+                                           int* ends, int* column_indices, T* values);                                 \
+    int zqr_sparse_##l##_create_csc_i4_r7v(struct sparse_handle** a, int base, int rows, int columns, int* starts,     \
+                                           int* ends, int* row_indices, T* values);                                    \
+    /* Sizes count blocks. Blocks are stored by rows in zero-based matrices, by columns in one-based ones. */          \
+    int zqr_sparse_##l##_create_bsr_i4_r7v(struct sparse_handle** a, int base, int block_layout, int rows,             \
+                                           int columns, int block_size, int* starts, int* ends, int* column_indices,   \
+                                           T* values);                                                                 \
+    /* The arrays of the handle itself, not copies */                                                                  \
+    int zqr_sparse_##l##_export_csr_i4_r7v(const struct sparse_handle* a, int* base, int* rows, int* columns,          \
+                                           int** starts, int** ends, int** column_indices, T** values);                \
+    int zqr_sparse_##l##_export_bsr_i4_r7v(const struct sparse_handle* a, int* base, int* block_layout, int* rows,     \
+                                           int* columns, int* block_size, int** starts, int** ends,                    \
+                                           int** column_indices, T** values);                                          \
+    /* Changes an entry that is stored; optimize again after the last change. */                                       \
+    int zqr_sparse_##l##_set_value_i4_r7v(struct sparse_handle* a, int row, int column, SCALAR(value));
+int zqr_sparse_copy_i4_r7v(const struct sparse_handle* a, int kind, int fill, int diagonal, struct sparse_handle** copy);
+int zqr_sparse_destroy_i4_r7v(struct sparse_handle* a);
+
+/* op(A) in another form. For SPARSE_PLAIN a CSR matrix shares its arrays with the new handle. */
+int zqr_sparse_convert_csr_i4_r7v(struct sparse_handle* a, int operation, struct sparse_handle** b);
+int zqr_sparse_convert_bsr_i4_r7v(struct sparse_handle* a, int block_size, int block_layout, int operation,
+                                  struct sparse_handle** b);
+
+/* ---- What will be called, about how often, and the preparation for it */
+int zqr_sparse_set_mv_hint_i4_r7v(struct sparse_handle* a, int operation, int kind, int fill, int diagonal, int calls);
+int zqr_sparse_set_dotmv_hint_i4_r7v(struct sparse_handle* a, int operation, int kind, int fill, int diagonal, int calls);
+int zqr_sparse_set_sv_hint_i4_r7v(struct sparse_handle* a, int operation, int kind, int fill, int diagonal, int calls);
+int zqr_sparse_set_symgs_hint_i4_r7v(struct sparse_handle* a, int operation, int kind, int fill, int diagonal, int calls);
+int zqr_sparse_set_mm_hint_i4_r7v(struct sparse_handle* a, int operation, int kind, int fill, int diagonal, int layout,
+                                  int columns, int calls);
+int zqr_sparse_set_sm_hint_i4_r7v(struct sparse_handle* a, int operation, int kind, int fill, int diagonal, int layout,
+                                  int columns, int calls);
+int zqr_sparse_set_memory_hint_i4_r7v(struct sparse_handle* a, int hint);
+int zqr_sparse_optimize_i4_r7v(struct sparse_handle* a);
+
+/* ---- Products of sparse matrices: C = op(A) B; op(A) op(A)^T and op(A) B op(A)^T with a symmetric B, of which `fill`
+   names the triangle to read. The last two give upper triangles; for SPARSE_CONJUGATE_TRANSPOSED they are A^H A and
+   A^H B A. Matrices are CSR, for op(A) B also BSR. */
+int zqr_sparse_spmm_i4_r7v(int operation, const struct sparse_handle* a, const struct sparse_handle* b,
+                           struct sparse_handle** c);
+int zqr_sparse_syrk_i4_r7v(int operation, const struct sparse_handle* a, struct sparse_handle** c);
+int zqr_sparse_syrk_2s_i4_r7v(int operation, const struct sparse_handle* a, const struct sparse_handle* b, int kind,
+                              int fill, int diagonal, struct sparse_handle** c);
+
+#define ZQR_SPARSE_PRODUCTS(l, T, SCALAR)                                                                              \
+    /* op(A) B into a dense C */                                                                                       \
+    int zqr_sparse_##l##_spmmd_i4_r7v(int operation, struct sparse_handle* a, const struct sparse_handle* b, T* c,     \
+                                      int layout, int ldc);
+
+#define ZQR_SPARSE_S(x) float x
+#define ZQR_SPARSE_D(x) double x
+#define ZQR_SPARSE_C(x) float x##_re, float x##_im
+#define ZQR_SPARSE_Z(x) double x##_re, double x##_im
+#define ZQR_SPARSE_ALL(l, T, SCALAR)                                                                                   \
+    ZQR_SPARSE_HANDLES(l, T, SCALAR) ZQR_SPARSE_PRODUCTS(l, T, SCALAR)
+ZQR_SPARSE_ALL(s, float, ZQR_SPARSE_S)
+ZQR_SPARSE_ALL(d, double, ZQR_SPARSE_D)
+ZQR_SPARSE_ALL(c, void, ZQR_SPARSE_C)
+ZQR_SPARSE_ALL(z, void, ZQR_SPARSE_Z)
+#undef ZQR_SPARSE_ALL
+#undef ZQR_SPARSE_HANDLES
+#undef ZQR_SPARSE_PRODUCTS
+#undef ZQR_SPARSE_S
+#undef ZQR_SPARSE_D
+#undef ZQR_SPARSE_C
+#undef ZQR_SPARSE_Z
 
 #ifdef __cplusplus
 }

@@ -1,0 +1,125 @@
+// What the user says about later calls, and the preparations that follow from it.
+#include "sparse/handle/handle.h"
+#include "sparse/services.h"
+#include <utility>
+
+namespace zqr::sparse {
+namespace {
+
+// What an operation can be prepared for: CSR, BSR. Its successful analyses hang on `list`.
+struct Hintable {
+    sparse_hint* sparse_handle::*list;
+    sparse_analysis *csr, *bsr;
+    bool square;
+};
+constexpr Hintable mv = {&sparse_handle::mv_list, zqr_sparse_optimize_csr_mv_i4, zqr_sparse_optimize_bsr_mv_i4, false};
+constexpr Hintable dotmv = {&sparse_handle::dotmv_list, zqr_sparse_optimize_csr_dotmv_i4, nullptr, false};
+constexpr Hintable mm = {&sparse_handle::mm_list, zqr_sparse_optimize_csr_mm_i4, zqr_sparse_optimize_bsr_mm_i4, false};
+constexpr Hintable sv = {&sparse_handle::sv_list, zqr_sparse_optimize_csr_trsv_i4, zqr_sparse_optimize_bsr_trsv_i4, true};
+constexpr Hintable sm = {&sparse_handle::sm_list, nullptr, zqr_sparse_optimize_bsr_trsm_i4, true};
+constexpr Hintable symgs = {&sparse_handle::symgs_list, zqr_sparse_optimize_csr_symgs_i4, nullptr, false};
+
+int add_hint(const Hintable& what, sparse_handle* h, int operation, int kind, int fill, int diag, int layout, int size,
+             int calls)
+{
+    if (!h) return SPARSE_NULL_POINTER;
+    if (!is_operation(operation) || !is_descriptor(kind, fill, diag) || calls < 1 || (what.square && h->rows != h->cols))
+        return SPARSE_INVALID_VALUE;
+    sparse_analysis* const analyse = h->format == SPARSE_CSR ? what.csr : h->format == SPARSE_BSR ? what.bsr : nullptr;
+    if (!analyse) return SPARSE_NOT_SUPPORTED;
+    auto* hint = new_record<sparse_hint>();
+    if (!hint) return SPARSE_NO_MEMORY;
+    hint->operation = operation;
+    hint->kind = kind;
+    hint->fill_mode = fill;
+    hint->diag = diag;
+    hint->expected_calls = calls;
+    hint->dense_layout = layout;
+    hint->dense_size = size;
+    hint->analyse = analyse;
+    hint->list_head = &(h->*what.list);
+    hint->next = std::exchange(h->hints, hint);
+    return SPARSE_SUCCESS;
+}
+
+template <const Hintable& what> int hint(sparse_handle* h, int operation, int kind, int fill, int diag, int calls)
+{
+    return add_hint(what, h, operation, kind, fill, diag, 0, 0, calls);
+}
+template <const Hintable& what>
+int dense_hint(sparse_handle* h, int operation, int kind, int fill, int diag, int layout, int size, int calls)
+{
+    if (h && (!is_layout(layout) || size < 1)) return SPARSE_INVALID_VALUE;
+    return add_hint(what, h, operation, kind, fill, diag, layout, size, calls);
+}
+
+int set_memory_hint(sparse_handle* h, int hint)
+{
+    if (!h) return SPARSE_NULL_POINTER;
+    if (hint != SPARSE_CALLERS_ARRAYS && hint != SPARSE_OWN_ARRAYS) return SPARSE_INVALID_VALUE;
+    h->memory_hint = hint;
+    return SPARSE_SUCCESS;
+}
+
+// Without memory for it, the operations do without.
+void add_transpose(sparse_handle* h)
+{
+    sparse_handle* t = nullptr;
+    if (h->format == SPARSE_CSR) to_csr(h, SPARSE_TRANSPOSED, &t);
+    else if (h->format == SPARSE_BSR)
+        to_bsr(h, h->format_data->block_size, h->format_data->block_layout ? SPARSE_COLUMN_MAJOR : SPARSE_ROW_MAJOR,
+               SPARSE_TRANSPOSED, &t);
+    if (!t) return;
+    h->transposed_data = std::exchange(t->format_data, nullptr);
+    h->transposed_data->transposed = 1;
+    destroy(t);
+}
+
+int optimize(sparse_handle* h)
+{
+    if (!h) return SPARSE_NULL_POINTER;
+    struct Workspace {
+        void* arrays[3] = {};
+        sparse_optimize_workspace record = {arrays, 0};
+        ~Workspace()
+        {
+            for (void* array : arrays) zqr_serv_free(array);
+        }
+    } workspace;
+    for (const sparse_hint* hint = h->hints; hint && !h->transposed_data; hint = hint->next)
+        if (hint->operation != SPARSE_PLAIN) {
+            add_transpose(h);
+            break;
+        }
+    if (h->memory_hint == SPARSE_OWN_ARRAYS && !h->owns_arrays && h->format != SPARSE_COO)
+        zqr_sparse_copy_sparse_matrix_i4(h);
+    h->state = 4;
+    for (auto* data : {&h->opt_data_1, &h->opt_data_2})
+        if (!*data) *data = new_record<sparse_optimized_data>();
+    for (sparse_hint* hint = h->hints; hint; hint = hint->next) {
+        if (!hint->done && hint->analyse(h, hint, &workspace.record) == SPARSE_SUCCESS && hint->link_on_success) {
+            hint->next_analysed = *hint->list_head;
+            *hint->list_head = hint;
+        }
+        hint->done = 1;
+    }
+    return SPARSE_SUCCESS;
+}
+
+int set_verbose_mode(int) { return SPARSE_NOT_SUPPORTED; }
+int get_error_info(const sparse_handle* h, const void* info) { return h && info ? SPARSE_SUCCESS : SPARSE_NULL_POINTER; }
+
+} // namespace
+
+ZQR_EXPORT_AS(zqr_sparse_set_mv_hint_i4_r7v, hint<mv>)
+ZQR_EXPORT_AS(zqr_sparse_set_dotmv_hint_i4_r7v, hint<dotmv>)
+ZQR_EXPORT_AS(zqr_sparse_set_mm_hint_i4_r7v, dense_hint<mm>)
+ZQR_EXPORT_AS(zqr_sparse_set_sv_hint_i4_r7v, hint<sv>)
+ZQR_EXPORT_AS(zqr_sparse_set_sm_hint_i4_r7v, dense_hint<sm>)
+ZQR_EXPORT_AS(zqr_sparse_set_symgs_hint_i4_r7v, hint<symgs>)
+ZQR_EXPORT_AS(zqr_sparse_set_memory_hint_i4_r7v, set_memory_hint)
+ZQR_EXPORT_AS(zqr_sparse_optimize_i4_r7v, optimize)
+ZQR_EXPORT_AS(zqr_sparse_set_verbose_mode_i4_r7v, set_verbose_mode)
+ZQR_EXPORT_AS(zqr_sparse_get_error_info_i4_r7v, get_error_info)
+
+} // namespace zqr::sparse

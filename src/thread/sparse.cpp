@@ -1,0 +1,100 @@
+// What the sparse matrix handles leave to others: conversions of their arrays, and the preparations behind hints.
+#include "sparse/common.h"
+#include "sparse/services.h"
+#include "thread/route.h"
+#include <algorithm>
+#include <utility>
+
+namespace zqr {
+namespace {
+
+extern "C" {
+#define CONVERSIONS(l, T)                                                                                             \
+    void zqr_spblas_r7v_zqr_##l##csrcsc(const int*, const int*, T*, int*, int*, const T*, const int*, const int*, int*); \
+    void zqr_spblas_r7v_zqr_##l##csrcoo(const int*, const int*, T*, int*, int*, const int*, T*, int*, int*, int*);
+ZQR_SDCZ(CONVERSIONS)
+}
+
+template <class T, auto convert>
+int columns_to_rows(const int* job, const int* order, T* to_values, int* to_indices, int* to_start, const T* values,
+                    const int* indices, const int* start, int conjugated)
+{
+    int info;
+    convert(job, order, to_values, to_indices, to_start, values, indices, start, &info);
+    if (is_complex<T> && conjugated && job[5])
+        for (int p = 0; p < to_start[*order] - to_start[0]; p++) to_values[p] = conj(to_values[p]);
+    return info;
+}
+
+template <class T, auto convert> int coordinates_to_rows(sparse_handle* h, int** start, int** indices, T** values)
+{
+    const sparse_coo_data& data = *h->coo_data;
+    auto to_start = sparse::allocate<int>(h->rows + int64_t(1)), to_indices = sparse::allocate<int>(h->nnz);
+    auto to_values = sparse::allocate<T>(h->nnz);
+    if (!to_start || !to_indices || !to_values) return SPARSE_NO_MEMORY;
+    const int job[] = {1, h->index_base, h->index_base, 0, 0, 3};
+    int info;
+    convert(job, &h->rows, to_values.get(), to_indices.get(), to_start.get(), &h->nnz, (T*)data.values, data.row_indx,
+            data.col_indx, &info);
+    *start = to_start.release();
+    *indices = to_indices.release();
+    *values = to_values.release();
+    return info;
+}
+
+template <auto convert>
+int rows_to_blocks(const int* job, const int* rows, const int* block_size, const int* stride, void* values, int* indices,
+                   int* start, void* blocks, int* block_indices, int* block_start)
+{
+    int info;
+    convert(job, rows, block_size, stride, values, indices, start, blocks, block_indices, block_start, &info);
+    return info ? SPARSE_NO_MEMORY : SPARSE_SUCCESS;
+}
+
+// Not by itself: the caller goes through CSR.
+int resize_blocks(sparse_handle*, int, int, int, sparse_handle**) { return -1; }
+
+int transpose_blocks(sparse_handle* h, int block_size, int layout, int operation, sparse_handle** out)
+{
+    sparse_handle* rows;
+    int status = zqr_sparse_convert_csr_i4_r7v(h, operation, &rows);
+    if (status) return status;
+    status = zqr_sparse_convert_bsr_i4_r7v(rows, block_size, layout, SPARSE_PLAIN, out);
+    zqr_sparse_destroy_i4_r7v(rows);
+    return status;
+}
+
+int nothing_to_prepare(sparse_handle*, sparse_hint*, sparse_optimize_workspace*) { return SPARSE_SUCCESS; }
+
+} // namespace
+
+ZQR_EXPORT int zqr_sparse_copy_sparse_matrix_i4(sparse_handle* h)
+{
+    sparse_handle* copy;
+    const int status = zqr_sparse_copy_i4_r7v(h, SPARSE_GENERAL, 0, 0, &copy);
+    if (status) return status;
+    std::swap(h->format_data, copy->format_data);
+    std::swap(h->owns_arrays, copy->owns_arrays);
+    return zqr_sparse_destroy_i4_r7v(copy);
+}
+
+#define SERVICES(l, T)                                                                                                   \
+    ZQR_ROUTE(zqr_spblas_zqr_##l##csrbsr, zqr_spblas_r7v_zqr_##l##csrbsr)                                                \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_convert_csc_to_csr_omp_i4, columns_to_rows<T, zqr_spblas_r7v_zqr_##l##csrcsc>)        \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_convert_coo_to_csr_i4, coordinates_to_rows<T, zqr_spblas_r7v_zqr_##l##csrcoo>)        \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_csrbsr_i4, rows_to_blocks<zqr_spblas_zqr_##l##csrbsr>)                                \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_bsrbsr_i4, resize_blocks)                                                             \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_convert_bsr_transpose_i4, transpose_blocks)
+ZQR_SDCZ(SERVICES)
+
+ZQR_EXPORT_AS(zqr_sparse_optimize_csr_mv_i4, nothing_to_prepare)
+ZQR_EXPORT_AS(zqr_sparse_optimize_bsr_mv_i4, nothing_to_prepare)
+ZQR_EXPORT_AS(zqr_sparse_optimize_csr_dotmv_i4, nothing_to_prepare)
+ZQR_EXPORT_AS(zqr_sparse_optimize_csr_mm_i4, nothing_to_prepare)
+ZQR_EXPORT_AS(zqr_sparse_optimize_bsr_mm_i4, nothing_to_prepare)
+ZQR_EXPORT_AS(zqr_sparse_optimize_csr_trsv_i4, nothing_to_prepare)
+ZQR_EXPORT_AS(zqr_sparse_optimize_bsr_trsv_i4, nothing_to_prepare)
+ZQR_EXPORT_AS(zqr_sparse_optimize_bsr_trsm_i4, nothing_to_prepare)
+ZQR_EXPORT_AS(zqr_sparse_optimize_csr_symgs_i4, nothing_to_prepare)
+
+} // namespace zqr
