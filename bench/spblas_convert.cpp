@@ -30,7 +30,8 @@ BENCH(spblas_convert)
     const double moved = 24. * entries;
     row("dcsrcsc", moved, "copy", [] {
         const int job[] = {0, 1, 1, 0, 0, 1};
-        zqr_spblas_r7v_zqr_dcsrcsc(job, &g.order, g.a.data(), g.ja.data(), g.ia.data(), b.data(), jb.data(), ib.data(), &info);
+        zqr_spblas_r7v_zqr_dcsrcsc(job, &g.order, g.a.data(), g.ja.data(), g.ia.data(), b.data(), jb.data(), ib.data(),
+                                   &info);
     });
     row("dcsrcoo", moved, "copy", [=] {
         const int job[] = {0, 1, 1, 0, entries, 3};
@@ -39,18 +40,20 @@ BENCH(spblas_convert)
     });
     row("dcsrbsr, blocks of 2", moved, "copy", [] {
         const int job[] = {0, 1, 1, 0, 0, 1}, size = 2, stride = 4;
-        zqr_spblas_r7v_zqr_dcsrbsr(job, &g.order, &size, &stride, g.a.data(), g.ja.data(), g.ia.data(), b.data(), jb.data(),
-                                   ib.data(), &info);
+        zqr_spblas_r7v_zqr_dcsrbsr(job, &g.order, &size, &stride, g.a.data(), g.ja.data(), g.ia.data(), b.data(),
+                                   jb.data(), ib.data(), &info);
     });
     row("dmcsr_notr, 5 x 5 entries a row", 2 * 25. * m, "double", [] {
         const int one = 1, zero = 0, room = c.size();
-        zqr_spblas_r7v_dmcsr_notr(&one, &g.order, &g.order, &zero, &zero, g.a.data(), g.ja.data(), g.ia.data(), g.a.data(),
-                                  g.ja.data(), g.ia.data(), c.data(), jc.data(), ic.data(), &room, &zero, &one, &info);
+        zqr_spblas_r7v_dmcsr_notr(&one, &g.order, &g.order, &zero, &zero, g.a.data(), g.ja.data(), g.ia.data(),
+                                  g.a.data(), g.ja.data(), g.ia.data(), c.data(), jc.data(), ic.data(), &room, &zero,
+                                  &one, &info);
     });
     row("dmcsradd_notr", 36. * entries, "copy", [] {
         const int one = 1, zero = 0, room = c.size();
         const double beta = 2;
-        zqr_spblas_r7v_dmcsradd_notr(&one, &g.order, &zero, &zero, g.a.data(), g.ja.data(), g.ia.data(), &beta, g.a.data(),
-                                     g.ja.data(), g.ia.data(), c.data(), jc.data(), ic.data(), &room, &info);
+        zqr_spblas_r7v_dmcsradd_notr(&one, &g.order, &zero, &zero, g.a.data(), g.ja.data(), g.ia.data(), &beta,
+                                     g.a.data(), g.ja.data(), g.ia.data(), c.data(), jc.data(), ic.data(), &room,
+                                     &info);
     });
 }

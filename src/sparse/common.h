@@ -9,8 +9,9 @@
 
 namespace zqr::sparse {
 
-template <class T> constexpr int type_of = is_complex<T> ? sizeof(T) == 16 ? SPARSE_DOUBLE_COMPLEX : SPARSE_SINGLE_COMPLEX
-                                           : sizeof(T) == 8 ? SPARSE_DOUBLE : SPARSE_SINGLE;
+template <class T> constexpr int type_of = sizeof(Real<T>) == 8 ? SPARSE_DOUBLE : SPARSE_SINGLE;
+template <> inline constexpr int type_of<Cx<float>> = SPARSE_SINGLE_COMPLEX;
+template <> inline constexpr int type_of<Cx<double>> = SPARSE_DOUBLE_COMPLEX;
 
 constexpr bool is_operation(int op) { return op >= SPARSE_PLAIN && op <= SPARSE_CONJUGATE_TRANSPOSED; }
 constexpr bool is_layout(int layout) { return layout == SPARSE_ROW_MAJOR || layout == SPARSE_COLUMN_MAJOR; }
@@ -20,7 +21,8 @@ constexpr bool is_descriptor(int kind, int fill, int diagonal)
 {
     if (kind == SPARSE_GENERAL) return true;
     const bool has_fill = kind != SPARSE_DIAGONAL && kind != SPARSE_BLOCK_DIAGONAL;
-    return kind > SPARSE_GENERAL && kind <= SPARSE_BLOCK_DIAGONAL && (diagonal == SPARSE_NON_UNIT || diagonal == SPARSE_UNIT) &&
+    return kind > SPARSE_GENERAL && kind <= SPARSE_BLOCK_DIAGONAL &&
+           (diagonal == SPARSE_NON_UNIT || diagonal == SPARSE_UNIT) &&
            (!has_fill || (fill >= SPARSE_LOWER && fill <= SPARSE_FULL));
 }
 

@@ -27,8 +27,8 @@ extern "C" {
                                                   sparse_handle** out);
 ZQR_FOR_TYPES(ZQR_SPARSE_CONVERSIONS)
 
-// Products C = op(A) B, op(A) op(A)^T and op(A) B op(A)^T, the last two as upper triangles. Sparse results are new arrays of
-// a zero-based matrix.
+// Products C = op(A) B, op(A) op(A)^T and op(A) B op(A)^T, the last two as upper triangles. Sparse results are new
+// arrays of a zero-based matrix.
 #define ZQR_SPARSE_PRODUCTS(l)                                                                                         \
     int zqr_sparse_##l##_csr__g_n_spmm_i4(int operation, int rows, int columns, int b_columns, AnyRows a, AnyRows b,   \
                                           int, void** values, int** indices, int** start);                             \
@@ -40,7 +40,8 @@ ZQR_FOR_TYPES(ZQR_SPARSE_CONVERSIONS)
     int zqr_sparse_##l##_csr__g_n_syrk_2s_i4(int operation, int rows, int columns, AnyRows a, int upper,               \
                                              const sparse_format_data* b, int, void** values, int** indices,           \
                                              int** start);                                                             \
-    int zqr_sparse_##l##_csr_ng_n_spmmd_i4(int rows, AnyRows a, int b_columns, AnyRows b, void* c, int layout, int ldc); \
+    int zqr_sparse_##l##_csr_ng_n_spmmd_i4(int rows, AnyRows a, int b_columns, AnyRows b, void* c, int layout,         \
+                                           int ldc);                                                                   \
     int zqr_sparse_##l##_bsr_ng_n_spmmd_i4(int rows, int base, int block_size, int layout, const void* values,         \
                                            const int* columns, const int* starts, const int* ends, int b_columns,      \
                                            AnyBlockRows b, void* c, int c_layout, int ldc);

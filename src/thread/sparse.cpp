@@ -9,8 +9,9 @@ namespace zqr {
 namespace {
 
 extern "C" {
-#define CONVERSIONS(l, T)                                                                                             \
-    void zqr_spblas_r7v_zqr_##l##csrcsc(const int*, const int*, T*, int*, int*, const T*, const int*, const int*, int*); \
+#define CONVERSIONS(l, T)                                                                                              \
+    void zqr_spblas_r7v_zqr_##l##csrcsc(const int*, const int*, T*, int*, int*, const T*, const int*, const int*,      \
+                                        int*);                                                                         \
     void zqr_spblas_r7v_zqr_##l##csrcoo(const int*, const int*, T*, int*, int*, const int*, T*, int*, int*, int*);
 ZQR_SDCZ(CONVERSIONS)
 }
@@ -43,8 +44,8 @@ template <class T, auto convert> int coordinates_to_rows(sparse_handle* h, int**
 }
 
 template <auto convert>
-int rows_to_blocks(const int* job, const int* rows, const int* block_size, const int* stride, void* values, int* indices,
-                   int* start, void* blocks, int* block_indices, int* block_start)
+int rows_to_blocks(const int* job, const int* rows, const int* block_size, const int* stride, void* values,
+                   int* indices, int* start, void* blocks, int* block_indices, int* block_start)
 {
     int info;
     convert(job, rows, block_size, stride, values, indices, start, blocks, block_indices, block_start, &info);
@@ -78,12 +79,12 @@ ZQR_EXPORT int zqr_sparse_copy_sparse_matrix_i4(sparse_handle* h)
     return zqr_sparse_destroy_i4_r7v(copy);
 }
 
-#define SERVICES(l, T)                                                                                                   \
-    ZQR_ROUTE(zqr_spblas_zqr_##l##csrbsr, zqr_spblas_r7v_zqr_##l##csrbsr)                                                \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_convert_csc_to_csr_omp_i4, columns_to_rows<T, zqr_spblas_r7v_zqr_##l##csrcsc>)        \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_convert_coo_to_csr_i4, coordinates_to_rows<T, zqr_spblas_r7v_zqr_##l##csrcoo>)        \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_csrbsr_i4, rows_to_blocks<zqr_spblas_zqr_##l##csrbsr>)                                \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_bsrbsr_i4, resize_blocks)                                                             \
+#define SERVICES(l, T)                                                                                                 \
+    ZQR_ROUTE(zqr_spblas_zqr_##l##csrbsr, zqr_spblas_r7v_zqr_##l##csrbsr)                                              \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_convert_csc_to_csr_omp_i4, columns_to_rows<T, zqr_spblas_r7v_zqr_##l##csrcsc>)      \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_convert_coo_to_csr_i4, coordinates_to_rows<T, zqr_spblas_r7v_zqr_##l##csrcoo>)      \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_csrbsr_i4, rows_to_blocks<zqr_spblas_zqr_##l##csrbsr>)                              \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_bsrbsr_i4, resize_blocks)                                                           \
     ZQR_EXPORT_AS(zqr_sparse_##l##_convert_bsr_transpose_i4, transpose_blocks)
 ZQR_SDCZ(SERVICES)
 

@@ -97,8 +97,8 @@ int multiply(int operation, int rows, int columns, int b_columns, Rows<T> a, Row
         [=](int* marker, Result<T> c) { fill(marker, 0, rows, 0, 0, a, b, c); }, 1, values, indices, start);
 }
 
-// op(A) and its transpose, of which the conjugate one has only the left factor conjugated. No place is stored twice: the
-// kernels would lose products.
+// op(A) and its transpose, of which the conjugate one has only the left factor conjugated. No place is stored twice:
+// the kernels would lose products.
 template <class T> struct Factors {
     int rows, inner;
     Matrix<T> left, right;
@@ -138,8 +138,8 @@ int square(int operation, int rows, int columns, Rows<T> a, int, T** values, int
         [&](int* marker, int* row_nnz) {
             count(marker, f.no_skips(), 0, f.rows, f.left, f.right, row_nnz, f.row_products.get());
         },
-        [&](int* marker, Result<T> c) { fill(marker, f.no_skips(), 0, f.rows, f.left, f.right, c); }, 1, values, indices,
-        start);
+        [&](int* marker, Result<T> c) { fill(marker, f.no_skips(), 0, f.rows, f.left, f.right, c); }, 1, values,
+        indices, start);
 }
 
 // B is symmetric: one triangle counts for both.
@@ -177,8 +177,8 @@ int multiply_densely(int rows, Rows<T> a, int b_columns, Rows<T> b, T* c, int la
 {
     for (int i = 0; i < rows; i++) {
         const int first = a.start(i);
-        row(0, a.end(i) - first, i, a.base, a.columns + first, a.values + first, b_columns, b.base, b.values, b.starts, b.ends,
-            b.columns, c, layout, ldc);
+        row(0, a.end(i) - first, i, a.base, a.columns + first, a.values + first, b_columns, b.base, b.values, b.starts,
+            b.ends, b.columns, c, layout, ldc);
     }
     return SPARSE_SUCCESS;
 }
@@ -232,14 +232,15 @@ int multiply_blocks(int operation, int rows, int columns, int b_columns, int siz
 }
 
 template <class T, auto by_rows, auto by_columns>
-int multiply_blocks_densely(int rows, int base, int size, int layout, const T* values, const int* indices, const int* starts,
-                            const int* ends, int b_columns, BlockRows<T> b, T* c, int c_layout, int ldc)
+int multiply_blocks_densely(int rows, int base, int size, int layout, const T* values, const int* indices,
+                            const int* starts, const int* ends, int b_columns, BlockRows<T> b, T* c, int c_layout,
+                            int ldc)
 {
     for (int i = 0; i < rows; i++) {
         const int first = starts[i] - base;
         (c_layout == SPARSE_COLUMN_MAJOR ? by_columns : by_rows)(
-            0, ends[i] - starts[i], i, base, size, layout, indices + first, values + first * size * size, b_columns, b.base,
-            b.layout, b.values, b.starts, b.ends, b.columns, c, ldc);
+            0, ends[i] - starts[i], i, base, size, layout, indices + first, values + first * size * size, b_columns,
+            b.base, b.layout, b.values, b.starts, b.ends, b.columns, c, ldc);
     }
     return SPARSE_SUCCESS;
 }
@@ -247,19 +248,20 @@ int multiply_blocks_densely(int rows, int base, int size, int layout, const T* v
 } // namespace
 
 #define KERNEL(l, name) zqr_sparse_##l##_##name##_i4_r7v
-#define PRODUCTS(l, T)                                                                                                       \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_csr__g_n_spmm_i4,                                                                         \
-                  multiply<T, KERNEL(l, csr__g_n_spmm_notr_row_struct), KERNEL(l, csr__g_n_spmm_notr_row)>)                  \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_csr__g_n_syrk_i4,                                                                         \
-                  square<T, KERNEL(l, csr__g_n_syrk_notr_row_struct), KERNEL(l, csr__g_n_syrk_notr_row)>)                    \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_csr__g_n_syrk_2s_i4,                                                                      \
-                  triple<T, KERNEL(l, csr__g_n_syrk_2s_notr_row_struct), KERNEL(l, csr__g_n_syrk_2s_notr_row)>)              \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_csr_ng_n_spmmd_i4, multiply_densely<T, KERNEL(l, csr_ng_n_spmmd_ker)>)                    \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_bsr__g_n_spmm_i4,                                                                         \
-                  multiply_blocks<T, KERNEL(l, csr__g_n_spmm_notr_row_struct), KERNEL(l, block_mult_add),                    \
-                                  KERNEL(l, block_mult_set), KERNEL(l, copy_blocks_0t)>)                                     \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_bsr_ng_n_spmmd_i4,                                                                        \
-                  multiply_blocks_densely<T, KERNEL(l, bsr_ng_n_spmmd_row_major_ker), KERNEL(l, bsr_ng_n_spmmd_column_major_ker)>)
+#define PRODUCTS(l, T)                                                                                                 \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_csr__g_n_spmm_i4,                                                                   \
+                  multiply<T, KERNEL(l, csr__g_n_spmm_notr_row_struct), KERNEL(l, csr__g_n_spmm_notr_row)>)            \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_csr__g_n_syrk_i4,                                                                   \
+                  square<T, KERNEL(l, csr__g_n_syrk_notr_row_struct), KERNEL(l, csr__g_n_syrk_notr_row)>)              \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_csr__g_n_syrk_2s_i4,                                                                \
+                  triple<T, KERNEL(l, csr__g_n_syrk_2s_notr_row_struct), KERNEL(l, csr__g_n_syrk_2s_notr_row)>)        \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_csr_ng_n_spmmd_i4, multiply_densely<T, KERNEL(l, csr_ng_n_spmmd_ker)>)              \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_bsr__g_n_spmm_i4,                                                                   \
+                  multiply_blocks<T, KERNEL(l, csr__g_n_spmm_notr_row_struct), KERNEL(l, block_mult_add),              \
+                                  KERNEL(l, block_mult_set), KERNEL(l, copy_blocks_0t)>)                               \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_bsr_ng_n_spmmd_i4,                                                                  \
+                  multiply_blocks_densely<T, KERNEL(l, bsr_ng_n_spmmd_row_major_ker),                                  \
+                                          KERNEL(l, bsr_ng_n_spmmd_column_major_ker)>)
 ZQR_SDCZ(PRODUCTS)
 
 } // namespace zqr::sparse

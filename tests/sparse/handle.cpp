@@ -5,14 +5,14 @@
 using namespace zqr;
 
 namespace zqr {
-#define OVERLOADS(l, T)                                                                                                   \
-    int export_csr_data(sparse_handle*, int, int*, int*, int**, int**, T**, int*)                                         \
-        asm("zqr_sparse_" #l "_export_csr_data_i4_r7v");                                                                  \
-    int convert_esb(sparse_handle*, int**, int**, T**) asm("zqr_sparse_" #l "_convert_esb_to_csr_i4_r7v");                \
-    int iterate(const sparse_handle*, void*, int (*)(void*, int, int, int, int, T))                                       \
-        asm("zqr_sparse_" #l "_iterate_over_values_i4_r7v");                                                              \
-    int iterate_esb(const sparse_handle*, void*, int (*)(void*, int, int, int, int, T))                                   \
-        asm("zqr_sparse_" #l "_iterate_over_esb_values_i4_r7v");
+#define OVERLOADS(l, T)                                                                                                \
+    int export_csr_data(sparse_handle*, int, int*, int*, int**, int**, T**,                                            \
+                        int*) asm("zqr_sparse_" #l "_export_csr_data_i4_r7v");                                         \
+    int convert_esb(sparse_handle*, int**, int**, T**) asm("zqr_sparse_" #l "_convert_esb_to_csr_i4_r7v");             \
+    int iterate(const sparse_handle*, void*,                                                                           \
+                int (*)(void*, int, int, int, int, T)) asm("zqr_sparse_" #l "_iterate_over_values_i4_r7v");            \
+    int iterate_esb(const sparse_handle*, void*,                                                                       \
+                    int (*)(void*, int, int, int, int, T)) asm("zqr_sparse_" #l "_iterate_over_esb_values_i4_r7v");
 ZQR_SDCZ(OVERLOADS)
 } // namespace zqr
 
@@ -36,7 +36,8 @@ TYPED_TEST(Handles, AreConverted)
 
             int rows, columns, *start, *indices, borrowed;
             T* values;
-            ASSERT_EQ(export_csr_data(a, operation, &rows, &columns, &start, &indices, &values, &borrowed), SPARSE_SUCCESS);
+            ASSERT_EQ(export_csr_data(a, operation, &rows, &columns, &start, &indices, &values, &borrowed),
+                      SPARSE_SUCCESS);
             ASSERT_TRUE(rows == h->rows && columns == h->cols && borrowed == !h->owns_arrays);
             for (int i = 0; i <= rows; i++) ASSERT_EQ(start[i], h->format_data->start[i]);
             if (!borrowed) zqr_serv_free(start), zqr_serv_free(indices), zqr_serv_free(values);
@@ -232,7 +233,7 @@ TEST(Handle, FreesWhatAnalysesLeft)
     sparse_optimized_data& data = *a->opt_data_1;
     data.part_1 = part(10, {2, 3, 7, 9, 10});
     data.pair = part(2, {1, 2});
-    data.large_2 = part(49, {7,  8,  16, 17, 19, 22, 23, 24, 25, 26, 27, 28, 31, 32, 33, 34, 35, 36, 37, 38, 39, 48, 49});
+    data.large_2 = part(49, {7, 8, 16, 17, 19, 22, 23, 24, 25, 26, 27, 28, 31, 32, 33, 34, 35, 36, 37, 38, 39, 48, 49});
     data.array_4 = (int*)block();
     a->buffer = block();
     a.handle.reset();
@@ -254,8 +255,9 @@ TEST(Walk, ReportsEveryPlace)
     int start[] = {0, 1, 2, 2}, indices[] = {0, 2}, rows[] = {0, 1};
     double values[] = {1, 5};
     sparse_handle* h;
-    const std::string begin = "0:0,0,0 1:0,0,0 2:0,0,0=1 3:1,0,1 3:1,0,2 4:1,0,3 1:1,1,0 3:1,1,0 3:1,1,1 2:1,1,2=5 4:2,1,3 "
-                              "1:2,2,0 3:2,2,0 3:2,2,1 3:2,2,2 4:2,2,3 5:2,3,3 ";
+    const std::string begin =
+        "0:0,0,0 1:0,0,0 2:0,0,0=1 3:1,0,1 3:1,0,2 4:1,0,3 1:1,1,0 3:1,1,0 3:1,1,1 2:1,1,2=5 4:2,1,3 "
+        "1:2,2,0 3:2,2,0 3:2,2,1 3:2,2,2 4:2,2,3 5:2,3,3 ";
     ASSERT_EQ(create_csr(&h, 0, 3, 3, start, start + 1, indices, values), 0);
     EXPECT_EQ(iterate(h, nullptr, note<double>), SPARSE_SUCCESS);
     EXPECT_EQ(events<double>, begin);

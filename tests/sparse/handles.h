@@ -9,12 +9,12 @@ namespace zqr {
 
 // Functions of one type, overloaded. The complex scalars of their true prototypes travel as two numbers, which 32-bit
 // callers cannot tell from a structure.
-#define ZQR_SPARSE_OVERLOADS(l, T)                                                                                         \
-    int create_coo(sparse_handle**, int, int, int, int, int*, int*, T*) asm("zqr_sparse_" #l "_create_coo_i4_r7v");        \
-    int create_csr(sparse_handle**, int, int, int, int*, int*, int*, T*) asm("zqr_sparse_" #l "_create_csr_i4_r7v");       \
-    int create_csc(sparse_handle**, int, int, int, int*, int*, int*, T*) asm("zqr_sparse_" #l "_create_csc_i4_r7v");       \
-    int create_bsr(sparse_handle**, int, int, int, int, int, int*, int*, int*, T*)                                         \
-        asm("zqr_sparse_" #l "_create_bsr_i4_r7v");                                                                        \
+#define ZQR_SPARSE_OVERLOADS(l, T)                                                                                     \
+    int create_coo(sparse_handle**, int, int, int, int, int*, int*, T*) asm("zqr_sparse_" #l "_create_coo_i4_r7v");    \
+    int create_csr(sparse_handle**, int, int, int, int*, int*, int*, T*) asm("zqr_sparse_" #l "_create_csr_i4_r7v");   \
+    int create_csc(sparse_handle**, int, int, int, int*, int*, int*, T*) asm("zqr_sparse_" #l "_create_csc_i4_r7v");   \
+    int create_bsr(sparse_handle**, int, int, int, int, int, int*, int*, int*,                                         \
+                   T*) asm("zqr_sparse_" #l "_create_bsr_i4_r7v");                                                     \
     int set_value(sparse_handle*, int, int, T) asm("zqr_sparse_" #l "_set_value_i4_r7v");
 ZQR_SDCZ(ZQR_SPARSE_OVERLOADS)
 
@@ -33,7 +33,8 @@ template <class T> Dense<T> dense(const sparse_handle& h, const sparse_format_da
             for (int k = 0; k < size * size; k++) {
                 const int r = data.block_layout ? k % size : k / size, c = data.block_layout ? k / size : k % size;
                 const int line = i * size + r, other = (data.indices[p] - base) * size + c;
-                (h.format == SPARSE_CSC ? a(other, line) : a(line, other)) += ((const T*)data.values)[p * size * size + k];
+                (h.format == SPARSE_CSC ? a(other, line) : a(line, other)) +=
+                    ((const T*)data.values)[p * size * size + k];
             }
     return a;
 }
@@ -42,12 +43,13 @@ template <class T> Dense<T> dense(const sparse_handle& h)
     if (h.format != SPARSE_COO) return dense<T>(h, *h.format_data, h.rows, h.cols);
     Dense<T> a(h.rows, h.cols);
     const sparse_coo_data& data = *h.coo_data;
-    for (int k = 0; k < h.nnz; k++) a(data.row_indx[k] - h.index_base, data.col_indx[k] - h.index_base) += ((T*)data.values)[k];
+    for (int k = 0; k < h.nnz; k++)
+        a(data.row_indx[k] - h.index_base, data.col_indx[k] - h.index_base) += ((T*)data.values)[k];
     return a;
 }
 
-// A matrix and a handle over arrays that stay here. With `scattered` the rows lie in any order with gaps between them, and
-// some that are empty end before they start.
+// A matrix and a handle over arrays that stay here. With `scattered` the rows lie in any order with gaps between them,
+// and some that are empty end before they start.
 template <class T> struct Sample {
     Dense<T> a;
     std::vector<int> starts, ends, indices, rows;

@@ -7,22 +7,24 @@ using namespace zqr;
 using sparse::Rows;
 
 namespace zqr {
-#define OVERLOADS(l, T)                                                                                                 \
-    int spmmd(int, sparse_handle*, const sparse_handle*, T*, int, int) asm("zqr_sparse_" #l "_spmmd_i4_r7v");           \
-    void merge(int, int, int, int, const int*, const int*, const int*, const T*, const int*, const int*, const int*,    \
-               const T*, int, int*, T*, T) asm("zqr_sparse_" #l "_add_ker1_i4_r7v");                                    \
-    void gather(int, int, int, int, int*, const int*, const int*, const int*, const T*, const int*, const int*,         \
-                const int*, const T*, const int*, int*, T*, T) asm("zqr_sparse_" #l "_add_ker2_i4_r7v");                \
-    void multiply_block(int, int, const T*, int, const T*, T*) asm("zqr_sparse_" #l "_block_mult_set_i4_r7v");          \
-    void product_c(int, int, int, Rows<T>, Rows<T>, int*, T, T*, int) asm("zqr_sparse_" #l "_csr__g_n_syrkd_c_ker_i4_r7v"); \
-    void product_f(int, int, int, Rows<T>, Rows<T>, int*, T, T*, int) asm("zqr_sparse_" #l "_csr__g_n_syrkd_f_ker_i4_r7v"); \
-    void product_alf_c(int, int, int, Rows<T>, Rows<T>, int*, T, T, T*, int)                                            \
-        asm("zqr_sparse_" #l "_csr__g_n_syrkd_alf_c_ker_i4_r7v");                                                       \
-    void product_alf_f(int, int, int, Rows<T>, Rows<T>, int*, T, T, T*, int)                                            \
-        asm("zqr_sparse_" #l "_csr__g_n_syrkd_alf_f_ker_i4_r7v");                                                       \
-    void square_c(int, int, int, Rows<T>, T, T*, int) asm("zqr_sparse_" #l "_csr__g_t_syrkd_c_ker_i4_r7v");             \
-    void square_f(int, int, int, Rows<T>, T, T*, int) asm("zqr_sparse_" #l "_csr__g_t_syrkd_f_ker_i4_r7v");             \
-    void square_alf_c(int, int, int, Rows<T>, T, T, T*, int) asm("zqr_sparse_" #l "_csr__g_t_syrkd_alf_c_ker_i4_r7v");  \
+#define OVERLOADS(l, T)                                                                                                \
+    int spmmd(int, sparse_handle*, const sparse_handle*, T*, int, int) asm("zqr_sparse_" #l "_spmmd_i4_r7v");          \
+    void merge(int, int, int, int, const int*, const int*, const int*, const T*, const int*, const int*, const int*,   \
+               const T*, int, int*, T*, T) asm("zqr_sparse_" #l "_add_ker1_i4_r7v");                                   \
+    void gather(int, int, int, int, int*, const int*, const int*, const int*, const T*, const int*, const int*,        \
+                const int*, const T*, const int*, int*, T*, T) asm("zqr_sparse_" #l "_add_ker2_i4_r7v");               \
+    void multiply_block(int, int, const T*, int, const T*, T*) asm("zqr_sparse_" #l "_block_mult_set_i4_r7v");         \
+    void product_c(int, int, int, Rows<T>, Rows<T>, int*, T, T*,                                                       \
+                   int) asm("zqr_sparse_" #l "_csr__g_n_syrkd_c_ker_i4_r7v");                                          \
+    void product_f(int, int, int, Rows<T>, Rows<T>, int*, T, T*,                                                       \
+                   int) asm("zqr_sparse_" #l "_csr__g_n_syrkd_f_ker_i4_r7v");                                          \
+    void product_alf_c(int, int, int, Rows<T>, Rows<T>, int*, T, T, T*,                                                \
+                       int) asm("zqr_sparse_" #l "_csr__g_n_syrkd_alf_c_ker_i4_r7v");                                  \
+    void product_alf_f(int, int, int, Rows<T>, Rows<T>, int*, T, T, T*,                                                \
+                       int) asm("zqr_sparse_" #l "_csr__g_n_syrkd_alf_f_ker_i4_r7v");                                  \
+    void square_c(int, int, int, Rows<T>, T, T*, int) asm("zqr_sparse_" #l "_csr__g_t_syrkd_c_ker_i4_r7v");            \
+    void square_f(int, int, int, Rows<T>, T, T*, int) asm("zqr_sparse_" #l "_csr__g_t_syrkd_f_ker_i4_r7v");            \
+    void square_alf_c(int, int, int, Rows<T>, T, T, T*, int) asm("zqr_sparse_" #l "_csr__g_t_syrkd_alf_c_ker_i4_r7v"); \
     void square_alf_f(int, int, int, Rows<T>, T, T, T*, int) asm("zqr_sparse_" #l "_csr__g_t_syrkd_alf_f_ker_i4_r7v");
 ZQR_SDCZ(OVERLOADS)
 } // namespace zqr
@@ -49,8 +51,8 @@ template <class T, class F> void each_pair(F f)
             for (int bases = 0; bases < 4; bases++)
                 for (auto [m, k, n] : {std::array{1, 1, 1}, {4, 6, 3}, {7, 2, 5}, {5, 5, 5}})
                     for (int share : {0, 30, 80}) {
-                        SCOPED_TRACE(testing::Message() << "operation " << operation << " blocks " << size << " bases " << bases
-                                                        << ' ' << m << 'x' << k << 'x' << n << ' ' << share);
+                        SCOPED_TRACE(testing::Message() << "operation " << operation << " blocks " << size << " bases "
+                                                        << bases << ' ' << m << 'x' << k << 'x' << n << ' ' << share);
                         const bool plain = operation == SPARSE_PLAIN;
                         const int format = size ? SPARSE_BSR : SPARSE_CSR, lb = size ? size : 1;
                         Sample<T> a(format, bases & 1, plain ? m : k, plain ? k : m, lb, share, rand() % 2);
@@ -71,7 +73,8 @@ TYPED_TEST(Products, OfTwoMatrices)
         ASSERT_TRUE(h->format == a->format && h->index_base == 0 && h->nnz == -1 && dense<T>(*h) == expected);
         for (int layout : {SPARSE_ROW_MAJOR, SPARSE_COLUMN_MAJOR}) {
             const bool by_rows = layout == SPARSE_ROW_MAJOR;
-            const int lines = by_rows ? expected.rows : expected.columns, length = by_rows ? expected.columns : expected.rows;
+            const int lines = by_rows ? expected.rows : expected.columns,
+                      length = by_rows ? expected.columns : expected.rows;
             std::vector<T> values(lines * (length + 1), T(77));
             ASSERT_EQ(spmmd(operation, a, b, values.data(), layout, length + 1), SPARSE_SUCCESS);
             for (int i = 0; i < lines; i++) {
@@ -104,8 +107,10 @@ TYPED_TEST(Products, WithTheTranspose)
             Sample<T> b(SPARSE_CSR, rand() % 2, left.columns, left.columns, 1, 40, rand() % 2);
             auto middle = b.a;
             for (int i = 0; i < middle.rows; i++)
-                for (int j = 0; j < i; j++) (fill == SPARSE_LOWER ? middle(j, i) = middle(i, j) : middle(i, j) = middle(j, i));
-            ASSERT_EQ(zqr_sparse_syrk_2s_i4_r7v(operation, a, b, SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT, &h), SPARSE_SUCCESS);
+                for (int j = 0; j < i; j++)
+                    (fill == SPARSE_LOWER ? middle(j, i) = middle(i, j) : middle(i, j) = middle(j, i));
+            ASSERT_EQ(zqr_sparse_syrk_2s_i4_r7v(operation, a, b, SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT, &h),
+                      SPARSE_SUCCESS);
             const Handle triple(h);
             ASSERT_TRUE(dense<T>(*h) == upper(left * middle * right));
         }
@@ -148,7 +153,9 @@ TEST(Product, WithoutMemoryLeavesNothing)
 
 TEST(Product, AnswersMisuse)
 {
-    const auto sample = [](int format, int m, int n, int size) { return Sample<double>(format, 0, m, n, size, 50, false); };
+    const auto sample = [](int format, int m, int n, int size) {
+        return Sample<double>(format, 0, m, n, size, 50, false);
+    };
     auto a = sample(SPARSE_CSR, 5, 7, 1), b5 = sample(SPARSE_CSR, 5, 3, 1), b7 = sample(SPARSE_CSR, 7, 3, 1);
     auto coo = sample(SPARSE_COO, 5, 5, 1), csc = sample(SPARSE_CSC, 5, 5, 1), square = sample(SPARSE_CSR, 7, 7, 1);
     auto blocks2 = sample(SPARSE_BSR, 5, 5, 2), blocks3 = sample(SPARSE_BSR, 5, 5, 3);
@@ -199,7 +206,8 @@ TYPED_TEST(Products, DenseSquares)
     };
     const T alpha = whole_number<T>(), beta = T(3), old = T(5);
     void (*const products[])(int, int, int, Rows<T>, Rows<T>, int*, T, T*, int) = {product_f, product_c};
-    void (*const scaled_products[])(int, int, int, Rows<T>, Rows<T>, int*, T, T, T*, int) = {product_alf_f, product_alf_c};
+    void (*const scaled_products[])(int, int, int, Rows<T>, Rows<T>, int*, T, T, T*, int) = {product_alf_f,
+                                                                                             product_alf_c};
     void (*const squares[])(int, int, int, Rows<T>, T, T*, int) = {square_f, square_c};
     void (*const scaled_squares[])(int, int, int, Rows<T>, T, T, T*, int) = {square_alf_f, square_alf_c};
     for (int by_rows : {0, 1})
@@ -215,7 +223,8 @@ TYPED_TEST(Products, DenseSquares)
             const auto expected = a * transposed(a);
             const auto at = [&](int i, int j) { return c[by_rows ? i * ld + j : i + j * ld]; };
             for (int i = 0; i < m; i++)
-                for (int j = 0; j < m; j++) ASSERT_TRUE(at(i, j) == (j < i ? old : beta * old + factor * expected(i, j)));
+                for (int j = 0; j < m; j++)
+                    ASSERT_TRUE(at(i, j) == (j < i ? old : beta * old + factor * expected(i, j)));
 
             // Products reach the other triangle as well, but beta does not.
             const auto square = transposed(a) * a;
@@ -238,7 +247,8 @@ TYPED_TEST(Products, SumsOfRows)
     for (int size : {1, 2, 5})
         for (int bases = 0; bases < 4; bases++) {
             const int columns = 6, base_a = bases & 1, base_b = bases >> 1, length = size * size;
-            Sample<T> a(SPARSE_BSR, base_a, 1, columns, size, 50, false), b(SPARSE_BSR, base_b, 1, columns, size, 50, false);
+            Sample<T> a(SPARSE_BSR, base_a, 1, columns, size, 50, false),
+                b(SPARSE_BSR, base_b, 1, columns, size, 50, false);
             const sparse_format_data &p = *a->format_data, &q = *b->format_data;
             auto expected = b.a;
             for (size_t i = 0; i < expected.values.size(); i++) expected.values[i] += alpha * a.a.values[i];
@@ -247,15 +257,16 @@ TYPED_TEST(Products, SumsOfRows)
                 std::vector<T> values(2 * columns * length);
                 const int first = 0;
                 if (ordered)
-                    merge(size, columns, base_a, base_b, p.start, p.end, p.indices, (T*)p.values, q.start, q.end, q.indices,
-                          (T*)q.values, 0, found.data(), values.data(), alpha);
+                    merge(size, columns, base_a, base_b, p.start, p.end, p.indices, (T*)p.values, q.start, q.end,
+                          q.indices, (T*)q.values, 0, found.data(), values.data(), alpha);
                 else
-                    gather(size, 0, base_a, base_b, marker.data(), p.start, p.end, p.indices, (T*)p.values, q.start, q.end,
-                           q.indices, (T*)q.values, &first, found.data(), values.data(), alpha);
+                    gather(size, 0, base_a, base_b, marker.data(), p.start, p.end, p.indices, (T*)p.values, q.start,
+                           q.end, q.indices, (T*)q.values, &first, found.data(), values.data(), alpha);
                 EXPECT_EQ(marker, std::vector<int>(columns));
                 Dense<T> sum(size, size * columns);
                 for (int k = 0; k < 2 * columns && found[k] >= 0; k++)
-                    for (int e = 0; e < length; e++) sum(e / size, found[k] * size + e % size) += values[k * length + e];
+                    for (int e = 0; e < length; e++)
+                        sum(e / size, found[k] * size + e % size) += values[k * length + e];
                 ASSERT_TRUE(sum == expected);
                 if (ordered) ASSERT_TRUE(std::is_sorted(found.begin(), std::find(found.begin(), found.end(), -1)));
             }

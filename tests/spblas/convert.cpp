@@ -334,8 +334,8 @@ TYPED_TEST(Sparse, DenseAndBack)
 struct Shape { int m, k, n; };
 constexpr Shape shapes[] = {{1, 1, 1}, {3, 5, 4}, {8, 8, 8}, {13, 7, 20}, {6, 30, 2}, {4, 0, 3}, {5, 6, 1}};
 
-// Runs compute(request, C, nzmax) as a caller would: at once with just enough room, with one entry too few, and as a count
-// that a second call fills. Results have the entries and order of the first way.
+// Runs compute(request, C, nzmax) as a caller would: at once with just enough room, with one entry too few, and as a
+// count that a second call fills. Results have the entries and order of the first way.
 template <class T, class Compute>
 void check_requests(const Dense<T>& expected, int entries, bool counts_are_positions, Compute compute)
 {
@@ -359,7 +359,10 @@ void check_requests(const Dense<T>& expected, int entries, bool counts_are_posit
     ASSERT_TRUE(filled.index == c.index && filled.values == c.values);
 }
 
-int not_zero(const auto& a) { return std::count_if(a.values.begin(), a.values.end(), [](auto v) { return !(v == 0); }); }
+int not_zero(const auto& a)
+{
+    return std::count_if(a.values.begin(), a.values.end(), [](auto v) { return !(v == 0); });
+}
 
 TYPED_TEST(Sparse, Products)
 {
@@ -412,7 +415,8 @@ TYPED_TEST(Sparse, Products)
                             int info = unset;
                             multcsr_tr<T>(&conjugated, &m, &k, &n, &request, &block, rows.values.data(),
                                           rows.index.data(), rows.start.data(), sc.values.data(), sc.index.data(),
-                                          sc.start.data(), c.values.data(), c.index.data(), c.start.data(), &room, &info);
+                                          sc.start.data(), c.values.data(), c.index.data(), c.start.data(), &room,
+                                          &info);
                             EXPECT_TRUE(info || request == 1 || c.ascends());
                             return info;
                         });
@@ -454,21 +458,22 @@ TYPED_TEST(Sparse, Sums)
                 check_requests<T>(c, entries, false, [&, sa = Csr<T>(a, 1, false), sb = Csr<T>(b, 1, false)](
                                                          int request, Csr<T>& c, int room) mutable {
                     int info = unset;
-                    mcsradd_notr<T>(&one, &m, &request, &both, sa.values.data(), sa.index.data(), sa.start.data(), &beta,
-                                    sb.values.data(), sb.index.data(), sb.start.data(), c.values.data(), c.index.data(),
-                                    c.start.data(), &room, &info);
+                    mcsradd_notr<T>(&one, &m, &request, &both, sa.values.data(), sa.index.data(), sa.start.data(),
+                                    &beta, sb.values.data(), sb.index.data(), sb.start.data(), c.values.data(),
+                                    c.index.data(), c.start.data(), &room, &info);
                     EXPECT_TRUE(info || request == 1 || c.ascends());
                     return info;
                 });
                 const Csr<T> in_order(a, 1), sb(transposed(b, conjugated), 1, false);
-                check_requests<T>(c, entries, false, [&, sa = in_order, sb = sb](int request, Csr<T>& c, int room) mutable {
-                    int info = unset;
-                    const int none = 0;
-                    mcsradd_tr<T>(&conjugated, &m, &n, &request, &none, sa.values.data(), sa.index.data(),
-                                  sa.start.data(), &beta, sb.values.data(), sb.index.data(), sb.start.data(),
-                                  c.values.data(), c.index.data(), c.start.data(), &room, &block, &info);
-                    return info;
-                });
+                check_requests<T>(
+                    c, entries, false, [&, sa = in_order, sb = sb](int request, Csr<T>& c, int room) mutable {
+                        int info = unset;
+                        const int none = 0;
+                        mcsradd_tr<T>(&conjugated, &m, &n, &request, &none, sa.values.data(), sa.index.data(),
+                                      sa.start.data(), &beta, sb.values.data(), sb.index.data(), sb.start.data(),
+                                      c.values.data(), c.index.data(), c.start.data(), &room, &block, &info);
+                        return info;
+                    });
                 if (testing::Test::HasFatalFailure()) return;
             }
 }
@@ -479,7 +484,8 @@ TEST(ColumnLists, GoOnWhereTheLastBlockStopped)
     const int jb[] = {1, 3, 2, 1, 2, 3}, ib[] = {1, 3, 4, 7}, with_positions = 0, rows = 3, ld = 2;
     int next[] = {1, 3, 4}, list[6], positions[6], counts[2];
     const auto block = [&](int first, int width) {
-        zqr_spblas_r7v_smcsradd_gloc(&with_positions, &rows, &first, &width, jb, ib, next, list, positions, counts, &ld);
+        zqr_spblas_r7v_smcsradd_gloc(&with_positions, &rows, &first, &width, jb, ib, next, list, positions, counts,
+                                     &ld);
     };
     block(1, 2);
     EXPECT_EQ(std::vector(counts, counts + 2), (std::vector{2, 2}));

@@ -37,8 +37,8 @@ struct CsrArrays {
     }
 };
 
-// Conversions work on square matrices: gives positions of `rows` rows some more, empty ones. That is the same array if there
-// are enough.
+// Conversions work on square matrices: gives positions of `rows` rows some more, empty ones. That is the same array if
+// there are enough.
 int extend_rows(int rows, int new_rows, int fill, int* start, int** out, int always_copy)
 {
     *out = start;
@@ -55,7 +55,10 @@ int extend_rows(int rows, int new_rows, int fill, int* start, int** out, int alw
 struct SquareStart {
     int *given, *start;
     int status;
-    SquareStart(int rows, int cols, int* given) : given(given), status(extend_rows(rows, cols, given[rows], given, &start, 0)) {}
+    SquareStart(int rows, int cols, int* given)
+        : given(given), status(extend_rows(rows, cols, given[rows], given, &start, 0))
+    {
+    }
     ~SquareStart()
     {
         if (start != given) zqr_serv_free(start);
@@ -74,8 +77,8 @@ int transpose(int type, int* cols, int* rows, void** values, int** start, int** 
     if (!to_start || !to_indices || (*values && !to_values) || square.status) return SPARSE_NO_MEMORY;
     // The rows of A are the columns of what we want.
     const int job[] = {1, base, base, 0, 0, *values != nullptr};
-    const int status = columns_to_rows[type](job, &order, to_values.get(), to_indices.get(), to_start.get(), *values, *indices,
-                                             square.start, conjugated);
+    const int status = columns_to_rows[type](job, &order, to_values.get(), to_indices.get(), to_start.get(), *values,
+                                             *indices, square.start, conjugated);
     if (status) return status;
     if (!keep_input)
         for (void* array : {(void*)*start, (void*)*indices, *values}) zqr_serv_free(array);
@@ -108,8 +111,8 @@ int expand_blocks(const sparse_handle& h, CsrArrays& a)
     a.cols = cols;
     const int job[] = {1, base, base, 0, 0, 1}, stride = int64_t(size) * size;
     int info;
-    convert[h.data_type](job, &h.rows, &size, &stride, a.values, a.indices, a.start, data.values, data.indices, data.start,
-                         &info);
+    convert[h.data_type](job, &h.rows, &size, &stride, a.values, a.indices, a.start, data.values, data.indices,
+                         data.start, &info);
     return info ? SPARSE_INVALID_VALUE : SPARSE_SUCCESS;
 }
 
@@ -142,7 +145,8 @@ int gather(sparse_handle* h, CsrArrays& a, int operation)
 }
 
 // The arrays themselves. What fails hands out null.
-int export_csr(sparse_handle* h, int operation, int* rows, int* cols, int** start, int** indices, void** values, int* borrowed)
+int export_csr(sparse_handle* h, int operation, int* rows, int* cols, int** start, int** indices, void** values,
+               int* borrowed)
 {
     CsrArrays a(*h);
     a.show(start, indices, values);
@@ -210,7 +214,8 @@ int to_blocks(int type, CsrArrays& a, int size, int layout, sparse_handle** out)
     if (!start || square.status) return SPARSE_NO_MEMORY;
     int job[] = {0, a.base, base, 0, 0, -1};
     const auto run = [&](void* values, int* indices) {
-        return convert[type](job, &order, &size, &stride, a.values, a.indices, square.start, values, indices, start.get());
+        return convert[type](job, &order, &size, &stride, a.values, a.indices, square.start, values, indices,
+                             start.get());
     };
     if (int status = run(nullptr, nullptr)) return status;
     const int blocks = start[0];
@@ -258,7 +263,8 @@ int to_bsr_of_any_base(sparse_handle* h, int block_size, int layout, int operati
 }
 
 template <class T>
-int transpose_of(int* cols, int* rows, void** values, int** start, int** indices, int base, int keep_input, int conjugated)
+int transpose_of(int* cols, int* rows, void** values, int** start, int** indices, int base, int keep_input,
+                 int conjugated)
 {
     return transpose(type_of<T>, cols, rows, values, start, indices, base, keep_input, conjugated);
 }

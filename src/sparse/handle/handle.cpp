@@ -97,8 +97,8 @@ int create_bsr_of(sparse_handle** out, int base, int layout, int rows, int cols,
     return create(out, type_of<T>, SPARSE_BSR, base, rows, cols, layout, block_size, start, end, indices, values);
 }
 
-int export_arrays(int format, const sparse_handle* h, int* base, int* rows, int* cols, int** start, int** end, int** indices,
-                  void** values)
+int export_arrays(int format, const sparse_handle* h, int* base, int* rows, int* cols, int** start, int** end,
+                  int** indices, void** values)
 {
     if (!h || !base || !rows || !cols || !start || !end || !indices || !values) return SPARSE_NULL_POINTER;
     if (h->format != format) return SPARSE_INVALID_VALUE;
@@ -112,7 +112,8 @@ int export_arrays(int format, const sparse_handle* h, int* base, int* rows, int*
     *values = data.values;
     return SPARSE_SUCCESS;
 }
-int export_csr(const sparse_handle* h, int* base, int* rows, int* cols, int** start, int** end, int** indices, void** values)
+int export_csr(const sparse_handle* h, int* base, int* rows, int* cols, int** start, int** end, int** indices,
+               void** values)
 {
     return export_arrays(SPARSE_CSR, h, base, rows, cols, start, end, indices, values);
 }
@@ -142,8 +143,8 @@ template <class Data, class... Owns> int release_record(Data* data, Owns... owns
 
 } // namespace
 
-int create(sparse_handle** out, int type, int format, int base, int rows, int cols, int layout, int block_size, int* start,
-           int* end, int* indices, void* values)
+int create(sparse_handle** out, int type, int format, int base, int rows, int cols, int layout, int block_size,
+           int* start, int* end, int* indices, void* values)
 {
     // A CSR matrix may be no more than a pattern.
     if (!out || !start || !end || !indices || (!values && format != SPARSE_CSR)) return SPARSE_NULL_POINTER;
@@ -191,7 +192,8 @@ void release(sparse_optimized_data* data)
     release_part(data->pair, bits(1, 2));
     release_part(data->large_1, in_large_part);
     release_part(data->large_2, in_large_part);
-    for (void* array : {data->array_4, data->array_7, data->array_8, data->array_9, data->array_10}) zqr_serv_free(array);
+    for (void* array : {data->array_4, data->array_7, data->array_8, data->array_9, data->array_10})
+        zqr_serv_free(array);
     zqr_serv_free(data);
 }
 
@@ -219,7 +221,9 @@ int copy(const sparse_handle* h, int kind, int fill, int diag, sparse_handle** o
     if (!is_descriptor(kind, fill, diag)) return SPARSE_INVALID_VALUE;
     if (unsigned(h->data_type) > 3 || unsigned(h->format) > SPARSE_BSR) return SPARSE_INTERNAL_ERROR;
     if (!h->format_data) return SPARSE_NULL_POINTER;
-    const auto made = [=](auto data) { return new_handle(h->data_type, h->format, h->index_base, h->rows, h->cols, data); };
+    const auto made = [=](auto data) {
+        return new_handle(h->data_type, h->format, h->index_base, h->rows, h->cols, data);
+    };
     sparse_handle* to = h->format == SPARSE_COO ? made(&sparse_handle::coo_data) : made(&sparse_handle::format_data);
     if (!to) return SPARSE_NO_MEMORY;
     to->memory_hint = h->memory_hint;

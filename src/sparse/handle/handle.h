@@ -19,8 +19,8 @@ template <class T> T* new_record()
 // How many rows, columns or block rows the position arrays cover.
 inline int lines(const sparse_handle& h) { return h.format == SPARSE_CSC ? h.cols : h.rows; }
 
-int create(sparse_handle** out, int type, int format, int base, int rows, int cols, int layout, int block_size, int* start,
-           int* end, int* indices, void* values);
+int create(sparse_handle** out, int type, int format, int base, int rows, int cols, int layout, int block_size,
+           int* start, int* end, int* indices, void* values);
 int destroy(sparse_handle* h);
 void release(sparse_format_data* data, bool owns_arrays);
 void release(sparse_coo_data* data, bool owns_arrays);

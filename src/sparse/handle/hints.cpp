@@ -15,7 +15,8 @@ struct Hintable {
 constexpr Hintable mv = {&sparse_handle::mv_list, zqr_sparse_optimize_csr_mv_i4, zqr_sparse_optimize_bsr_mv_i4, false};
 constexpr Hintable dotmv = {&sparse_handle::dotmv_list, zqr_sparse_optimize_csr_dotmv_i4, nullptr, false};
 constexpr Hintable mm = {&sparse_handle::mm_list, zqr_sparse_optimize_csr_mm_i4, zqr_sparse_optimize_bsr_mm_i4, false};
-constexpr Hintable sv = {&sparse_handle::sv_list, zqr_sparse_optimize_csr_trsv_i4, zqr_sparse_optimize_bsr_trsv_i4, true};
+constexpr Hintable sv = {&sparse_handle::sv_list, zqr_sparse_optimize_csr_trsv_i4, zqr_sparse_optimize_bsr_trsv_i4,
+                         true};
 constexpr Hintable sm = {&sparse_handle::sm_list, nullptr, zqr_sparse_optimize_bsr_trsm_i4, true};
 constexpr Hintable symgs = {&sparse_handle::symgs_list, zqr_sparse_optimize_csr_symgs_i4, nullptr, false};
 
@@ -23,7 +24,8 @@ int add_hint(const Hintable& what, sparse_handle* h, int operation, int kind, in
              int calls)
 {
     if (!h) return SPARSE_NULL_POINTER;
-    if (!is_operation(operation) || !is_descriptor(kind, fill, diag) || calls < 1 || (what.square && h->rows != h->cols))
+    if (!is_operation(operation) || !is_descriptor(kind, fill, diag) || calls < 1 ||
+        (what.square && h->rows != h->cols))
         return SPARSE_INVALID_VALUE;
     sparse_analysis* const analyse = h->format == SPARSE_CSR ? what.csr : h->format == SPARSE_BSR ? what.bsr : nullptr;
     if (!analyse) return SPARSE_NOT_SUPPORTED;
@@ -107,7 +109,10 @@ int optimize(sparse_handle* h)
 }
 
 int set_verbose_mode(int) { return SPARSE_NOT_SUPPORTED; }
-int get_error_info(const sparse_handle* h, const void* info) { return h && info ? SPARSE_SUCCESS : SPARSE_NULL_POINTER; }
+int get_error_info(const sparse_handle* h, const void* info)
+{
+    return h && info ? SPARSE_SUCCESS : SPARSE_NULL_POINTER;
+}
 
 } // namespace
 

@@ -68,7 +68,9 @@ template <class T, class Entry>
 int walk(void* context, Callback<T>* call, int rows, int width, Ends ends, Entry entry, const T* first = nullptr)
 {
     int count = 0;
-    const auto report = [=](int event, int index, int i, int j, T value = T(0)) { call(context, event, index, i, j, value); };
+    const auto report = [=](int event, int index, int i, int j, T value = T(0)) {
+        call(context, event, index, i, j, value);
+    };
     report(event_begin, 0, 0, 0);
     for (int i = 0; i < rows; i++) {
         report(event_row_begin, count, i, 0);
@@ -103,7 +105,8 @@ template <class T> int walk_rows(const sparse_handle* h, void* context, Callback
     const int base = h->index_base, size = data.block_size, rows = std::min(h->rows, last_row / size + 1);
     int width = h->cols;
     for (int i = 0; i < h->rows; i++)
-        for (int p = data.start[i] - base; p < data.end[i] - base; p++) width = std::max(width, data.indices[p] - base + 1);
+        for (int p = data.start[i] - base; p < data.end[i] - base; p++)
+            width = std::max(width, data.indices[p] - base + 1);
     int p = 0;
     const T one = T(1);  // what entries of a pattern count as
     const auto entry = [&](int i, int j) -> const T* {

@@ -1,4 +1,5 @@
-// Products and sums of the dense blocks of which BSR matrices consist, and the rows that products have in a dense result.
+// Products and sums of the dense blocks of which BSR matrices consist, and the rows that products have in a dense
+// result.
 #include "common/simd.h"
 #include "sparse/products/rows.h"
 #include "zqr/sparse.h"
@@ -52,8 +53,9 @@ template <class T> void transpose_real_block(int size, const T* from, T* to) { t
 // ---- Row i of C = A B, from the entries or blocks in that row of A
 
 template <class T>
-int multiply_row(int, int nnz, int i, int base, const int* columns, const T* values, int n, int base_b, const T* values_b,
-                 const int* starts_b, const int* ends_b, const int* columns_b, T* c, int layout, int ldc)
+int multiply_row(int, int nnz, int i, int base, const int* columns, const T* values, int n, int base_b,
+                 const T* values_b, const int* starts_b, const int* ends_b, const int* columns_b, T* c, int layout,
+                 int ldc)
 {
     const Rows<T> b = {base_b, values_b, columns_b, starts_b, ends_b};
     const Block<T> dense = layout == SPARSE_COLUMN_MAJOR ? Block<T>{c, 1, ldc} : Block<T>{c, ldc, 1};
@@ -81,8 +83,8 @@ int multiply_block_row(int, int blocks, int i, int base, int size, int layout_a,
         for (int q = b.start(k); q < b.end(k); q++) {
             Block<T> to = dense;
             to.at = &dense(i * size, b.column(q) * size);
-            multiply<true, T>(size, block(values + p * elements, size, layout_a), block(b.values + q * elements, size, layout_b),
-                              to);
+            multiply<true, T>(size, block(values + p * elements, size, layout_a),
+                              block(b.values + q * elements, size, layout_b), to);
         }
     }
     return 0;
@@ -115,8 +117,9 @@ template <class T> struct Sum {
 
 // Both rows ascend.
 template <class T>
-void merge_rows(int size, int, int base_a, int base_b, const int* start_a, const int* end_a, const int* columns_a, const T* a,
-                const int* start_b, const int* end_b, const int* columns_b, const T* b, int, int* columns_c, T* c, T alpha)
+void merge_rows(int size, int, int base_a, int base_b, const int* start_a, const int* end_a, const int* columns_a,
+                const T* a, const int* start_b, const int* end_b, const int* columns_b, const T* b, int, int* columns_c,
+                T* c, T alpha)
 {
     const Sum<T> sum = {size, base_a, base_b, alpha};
     const int elements = size * size, left_a = *end_a - *start_a, left_b = *end_b - *start_b;
@@ -134,8 +137,8 @@ void merge_rows(int size, int, int base_a, int base_b, const int* start_a, const
 // Rows in any order; the marker of a column of A is the number, from 1, of its block in C.
 template <class T>
 void gather_rows(int size, int, int base_a, int base_b, int* marker, const int* start_a, const int* end_a,
-                 const int* columns_a, const T* a, const int* start_b, const int* end_b, const int* columns_b, const T* b,
-                 const int* first, int* columns_c, T* c, T alpha)
+                 const int* columns_a, const T* a, const int* start_b, const int* end_b, const int* columns_b,
+                 const T* b, const int* first, int* columns_c, T* c, T alpha)
 {
     const Sum<T> sum = {size, base_a, base_b, alpha};
     const int elements = size * size;

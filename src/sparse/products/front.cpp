@@ -52,8 +52,8 @@ int wrap(sparse_handle** out, int type, int format, int rows, int cols, int bloc
     int *indices = nullptr, *start = nullptr, placeholder;
     sparse_handle* h;
     // The records come first: once there are results, nothing can fail any more.
-    if (int status = create(&h, type, format, 0, rows, cols, SPARSE_ROW_MAJOR, block_size, &placeholder, &placeholder + 1,
-                            &placeholder, &placeholder))
+    if (int status = create(&h, type, format, 0, rows, cols, SPARSE_ROW_MAJOR, block_size, &placeholder,
+                            &placeholder + 1, &placeholder, &placeholder))
         return status;
     if (int status = multiply(&values, &indices, &start)) {
         destroy(h);
@@ -75,13 +75,14 @@ int spmm(int type, int operation, const sparse_handle* a, const sparse_handle* b
     if (int status = misuse(type, operation, {a, b})) return status;
     if (int status = mismatch(operation, *a, *b)) return status;
     const int size = a->format_data->block_size;
-    return wrap(out, type, a->format, rows(*a, operation), b->cols, size, [=](void** values, int** indices, int** start) {
-        if (a->format == SPARSE_CSR)
-            return csr__g_n_spmm_i4[type](operation, a->rows, a->cols, b->cols, arrays(*a), arrays(*b), 0, values, indices,
-                                          start);
-        return bsr__g_n_spmm_i4[type](operation, a->rows, a->cols, b->cols, size, blocks(*a), blocks(*b), 0, values, indices,
-                                      start);
-    });
+    return wrap(out, type, a->format, rows(*a, operation), b->cols, size,
+                [=](void** values, int** indices, int** start) {
+                    if (a->format == SPARSE_CSR)
+                        return csr__g_n_spmm_i4[type](operation, a->rows, a->cols, b->cols, arrays(*a), arrays(*b), 0,
+                                                      values, indices, start);
+                    return bsr__g_n_spmm_i4[type](operation, a->rows, a->cols, b->cols, size, blocks(*a), blocks(*b), 0,
+                                                  values, indices, start);
+                });
 }
 
 int spmmd(int type, int operation, sparse_handle* a, const sparse_handle* b, void* c, int layout, int ldc)
@@ -103,8 +104,8 @@ int spmmd(int type, int operation, sparse_handle* a, const sparse_handle* b, voi
     const AnyBlockRows p = blocks(*a);
     const int status = a->format == SPARSE_CSR
                            ? csr_ng_n_spmmd_i4[type](a->rows, p, b->cols, arrays(*b), c, layout, ldc)
-                           : bsr_ng_n_spmmd_i4[type](a->rows, p.base, size, p.layout, p.values, p.columns, p.starts, p.ends,
-                                                     b->cols, blocks(*b), c, layout, ldc);
+                           : bsr_ng_n_spmmd_i4[type](a->rows, p.base, size, p.layout, p.values, p.columns, p.starts,
+                                                     p.ends, b->cols, blocks(*b), c, layout, ldc);
     if (t) destroy(t);
     return status;
 }
@@ -121,7 +122,8 @@ int syrk(int type, int operation, const sparse_handle* a, sparse_handle** out)
     });
 }
 
-int syrk_2s(int type, int operation, const sparse_handle* a, const sparse_handle* b, int, int fill, int, sparse_handle** out)
+int syrk_2s(int type, int operation, const sparse_handle* a, const sparse_handle* b, int, int fill, int,
+            sparse_handle** out)
 {
     if (!a || !b || !out) return SPARSE_NULL_POINTER;
     if (int status = misuse(type, operation, {a, b})) return status;
@@ -130,8 +132,8 @@ int syrk_2s(int type, int operation, const sparse_handle* a, const sparse_handle
     if (b->rows != b->cols || columns(*a, operation) != b->rows) return SPARSE_INVALID_VALUE;
     const int n = rows(*a, operation);
     return wrap(out, type, SPARSE_CSR, n, n, 1, [&](void** values, int** indices, int** start) {
-        return csr__g_n_syrk_2s_i4[type](operation, a->rows, a->cols, arrays(*a), fill != SPARSE_LOWER, b->format_data, 0,
-                                         values, indices, start);
+        return csr__g_n_syrk_2s_i4[type](operation, a->rows, a->cols, arrays(*a), fill != SPARSE_LOWER, b->format_data,
+                                         0, values, indices, start);
     });
 }
 
@@ -140,7 +142,8 @@ template <class T, auto product, class... Arguments> int of_type(int operation, 
 {
     return product(type_of<T>, operation, arguments...);
 }
-template <auto product, class... Arguments> int of_any_type(int operation, const sparse_handle* a, Arguments... arguments)
+template <auto product, class... Arguments>
+int of_any_type(int operation, const sparse_handle* a, Arguments... arguments)
 {
     return product(a ? a->data_type : 0, operation, a, arguments...);
 }

@@ -1,5 +1,5 @@
-// Rows of sparse products. A marker per column tells where the row has it, if its value is not negative; counting passes
-// keep the last row that had it instead.
+// Rows of sparse products. A marker per column tells where the row has it, if its value is not negative; counting
+// passes keep the last row that had it instead.
 #include "sparse/products/rows.h"
 #include <utility>
 
@@ -55,7 +55,8 @@ void count_square(int* marker, int* skip, int first, int end, Rows<T> a, Rows<T>
 {
     for (int i = first; i < end; i++)
         for (int p = a.start(i); p < a.end(i); p++)
-            count_row(marker, i, b, a.column(p), FromDiagonal{skip}, row_products + i + 1, [&](int) { row_nnz[i + 1]++; });
+            count_row(marker, i, b, a.column(p), FromDiagonal{skip}, row_products + i + 1,
+                      [&](int) { row_nnz[i + 1]++; });
 }
 
 template <class T>
@@ -128,7 +129,8 @@ void fill_triple(int* marker, int* list, T* work, int* skip, int first, int end,
         release(marker, list, 0, 0, n);
         const int begin = c.starts[i] - c.base;
         int to = begin;
-        for (int m = 0; m < n; m++) add_row(marker, i, work[m], r, list[m], FromColumn{skip}, c.values, c.columns, c.base, to);
+        for (int m = 0; m < n; m++)
+            add_row(marker, i, work[m], r, list[m], FromColumn{skip}, c.values, c.columns, c.base, to);
         release(marker, c.columns, c.base, begin, to);
     }
 }

@@ -1,5 +1,5 @@
-// The dense square of a sparse matrix, C = beta C + alpha A B with B the transpose of A, or C = beta C + alpha A^T A. The
-// caller wants the upper triangle, which alone is scaled by beta.
+// The dense square of a sparse matrix, C = beta C + alpha A B with B the transpose of A, or C = beta C + alpha A^T A.
+// The caller wants the upper triangle, which alone is scaled by beta.
 #include "sparse/products/rows.h"
 
 namespace zqr::sparse {
@@ -57,7 +57,8 @@ template <class T, bool by_rows> void square(int first, int end, int n, Rows<T> 
 {
     add_square<T, by_rows>(first, end, n, a, nullptr, beta, {c, ldc});
 }
-template <class T, bool by_rows> void scaled_square(int first, int end, int n, Rows<T> a, T alpha, T beta, T* c, int ldc)
+template <class T, bool by_rows>
+void scaled_square(int first, int end, int n, Rows<T> a, T alpha, T beta, T* c, int ldc)
 {
     add_square<T, by_rows>(first, end, n, a, &alpha, beta, {c, ldc});
 }

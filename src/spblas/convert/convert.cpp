@@ -118,8 +118,8 @@ void csr_bsr(const int* job, const int* rows, const int* size, const int* stride
     if (count_only) ib[0] = total;
 }
 
-// Diagonal d holds the entries (i, i + distance[d]) at b[i + d ld]; those on none of them may go to a second CSR matrix,
-// in place of the first one if need be.
+// Diagonal d holds the entries (i, i + distance[d]) at b[i + d ld]; those on none of them may go to a second CSR
+// matrix, in place of the first one if need be.
 template <class T>
 void csr_dia(const int* job, const int* order, T* a, int* ja, int* ia, T* b, const int* leading, int* distance,
              int* diagonals, T* rest, int* rest_ja, int* rest_ia, int* info)
@@ -224,8 +224,8 @@ void csr_skyline(const int* job, const int* order, T* a, int* ja, int* ia, T* b,
 }
 
 template <class T>
-void dense_csr(const int* job, const int* rows, const int* columns, T* dense, const int* leading, T* a, int* ja, int* ia,
-               int* info)
+void dense_csr(const int* job, const int* rows, const int* columns, T* dense, const int* leading, T* a, int* ja,
+               int* ia, int* info)
 {
     enum { lower, upper, whole };
     const int m = *rows, n = *columns, ld = *leading, part = job[3], base = job[2] != 0;

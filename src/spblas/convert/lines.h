@@ -29,8 +29,8 @@ template <class Each, class Place> void group_lines(int lines, int* start, int b
     place_lines(lines, start, base, each, place);
 }
 
-// Sorts each row by column; equal columns keep their order. Rows count from 1, positions from 1 as well, unless the first
-// row begins at 0.
+// Sorts each row by column; equal columns keep their order. Rows count from 1, positions from 1 as well, unless the
+// first row begins at 0.
 template <class T> void sort_rows(const int* first, const int* last, const int* start, int* columns, T* values)
 {
     const int base = *first == 1 && start[0] == 0 ? 0 : 1;

@@ -14,8 +14,8 @@ void add_up(int rows, int* ic)
 
 // Rows of C = A B. place[j - 1] is where this row of C has column j, if it does.
 template <Request request, class T>
-int multiply(int first, int last, const T* a, const int* ja, const int* ia, const T* b, const int* jb, const int* ib, T* c,
-             int* jc, int* ic, int* place, int end, int room)
+int multiply(int first, int last, const T* a, const int* ja, const int* ia, const T* b, const int* jb, const int* ib,
+             T* c, int* jc, int* ic, int* place, int end, int room)
 {
     for (int i = first; i <= last; i++) {
         const int begin = request == fill ? ic[i - 1] - 1 : request == count ? 0 : end;
@@ -65,9 +65,10 @@ void multiply_rows(const int* first, const int* last, const int* columns, const 
 
 // C = op(A) B from a block of rows of op(A) after the other
 template <class T>
-void multiply_transposed(const int* conjugated, const int* rows, const int* c_rows, const int* columns, const int* request,
-                         const int* sort, const int* block, const T* a, const int* ja, const int* ia, const T* b,
-                         const int* jb, const int* ib, T* c, int* jc, int* ic, const int* nzmax, int* threads, int* info)
+void multiply_transposed(const int* conjugated, const int* rows, const int* c_rows, const int* columns,
+                         const int* request, const int* sort, const int* block, const T* a, const int* ja,
+                         const int* ia, const T* b, const int* jb, const int* ib, T* c, int* jc, int* ic,
+                         const int* nzmax, int* threads, int* info)
 {
     const int m = *rows, k = *c_rows, blocks = ascend(m, ja, ia) ? std::max(k / *block, 1) : 1;
     const Work<int> next(m);
@@ -97,8 +98,8 @@ void multiply_transposed(const int* conjugated, const int* rows, const int* c_ro
 // f(place, p, q) for the terms a(p) b(q) in rows `first` to `last` of op(A) B: where a dense block has them, and the
 // positions of their factors
 template <class F>
-void each_term(int rows, int ld, int first, int last, const int* ja, const int* ia, const int* jb, const int* ib, int* next,
-               F f)
+void each_term(int rows, int ld, int first, int last, const int* ja, const int* ia, const int* jb, const int* ib,
+               int* next, F f)
 {
     up_to_column(last, rows, ja, ia, next, [=](int i, int p) {
         for (int q = ib[i - 1]; q < ib[i]; q++) f((jb[q - 1] - 1) * ld + ja[p - 1] - first, p, q);
@@ -115,8 +116,8 @@ void add_terms(const int* conjugated, const int* rows, const int* ld, const int*
     });
 }
 
-void mark_terms(const int* rows, const int* ld, const int* first, const int* last, const void*, const int* ja, const int* ia,
-                const void*, const int* jb, const int* ib, int* next, int* marks)
+void mark_terms(const int* rows, const int* ld, const int* first, const int* last, const void*, const int* ja,
+                const int* ia, const void*, const int* jb, const int* ib, int* next, int* marks)
 {
     each_term(*rows, *ld, *first, *last, ja, ia, jb, ib, next, [=](int place, int, int) { marks[place] = 1; });
 }
@@ -124,8 +125,8 @@ void mark_terms(const int* rows, const int* ld, const int* first, const int* las
 // C = op(A) B by way of a dense block of C's rows, which sorts its entries and leaves out zeros.
 template <class T>
 void multiply_densely(const int* conjugated, const int* rows, const int* c_rows, const int* columns, const int* request,
-                      const int* block, const T* a, const int* ja, const int* ia, const T* b, const int* jb, const int* ib,
-                      T* c, int* jc, int* ic, const int* nzmax, int* info)
+                      const int* block, const T* a, const int* ja, const int* ia, const T* b, const int* jb,
+                      const int* ib, T* c, int* jc, int* ic, const int* nzmax, int* info)
 {
     const int m = *rows, k = *c_rows, n = *columns, ld = ascend(m, ja, ia) ? std::min(*block, k) : k;
     const bool only_count = *request == count;

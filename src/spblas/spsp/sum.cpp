@@ -7,8 +7,8 @@ namespace {
 
 // Rows of A + beta B. `end` counts the entries of C so far; answers the row for which its room is too small.
 template <class T>
-int add(int rows, int request, const T* a, const int* ja, const int* ia, T beta, const T* b, const int* jb, const int* ib,
-        T* c, int* jc, int* ic, int& end, int room)
+int add(int rows, int request, const T* a, const int* ja, const int* ia, T beta, const T* b, const int* jb,
+        const int* ib, T* c, int* jc, int* ic, int& end, int room)
 {
     if (request < at_once || request > fill) return 0;
     for (int i = 0; i < rows; i++) {
@@ -51,8 +51,8 @@ void add_rows(const int* first, const int* last, const int* request, const int* 
 }
 
 template <class T>
-void add_transposed(const int* conjugated, const int* rows, const int* columns, const int* request, const int* which, T* a,
-                    int* ja, const int* ia, const T* beta, T* b, int* jb, const int* ib, T* c, int* jc, int* ic,
+void add_transposed(const int* conjugated, const int* rows, const int* columns, const int* request, const int* which,
+                    T* a, int* ja, const int* ia, const T* beta, T* b, int* jb, const int* ib, T* c, int* jc, int* ic,
                     const int* nzmax, const int* block, int* info)
 {
     const int m = *rows, n = *columns;
@@ -77,10 +77,10 @@ void add_transposed(const int* conjugated, const int* rows, const int* columns, 
     }
 }
 
-// For each of `width` columns of B from `first` on, the rows that have it and where: entry t of the list of column j is at
-// t ld + j - first.
-void list_columns(const int* only_rows, const int* rows, const int* first, const int* width, const int* jb, const int* ib,
-                  int* next, int* list, int* positions, int* counts, const int* ld)
+// For each of `width` columns of B from `first` on, the rows that have it and where: entry t of the list of column j is
+// at t ld + j - first.
+void list_columns(const int* only_rows, const int* rows, const int* first, const int* width, const int* jb,
+                  const int* ib, int* next, int* list, int* positions, int* counts, const int* ld)
 {
     const int last = *first + *width - 1;
     std::fill_n(counts, *width, 0);

@@ -1,5 +1,5 @@
-// What sums and products of sparse matrices share: their requests, and the rows of a transposed operand. Rows, columns and
-// positions count from 1 throughout.
+// What sums and products of sparse matrices share: their requests, and the rows of a transposed operand. Rows, columns
+// and positions count from 1 throughout.
 #pragma once
 
 #include "spblas/convert/work.h"
@@ -7,7 +7,8 @@
 
 namespace zqr::spblas {
 
-// Computes C while its nzmax entries last, only counts the entries of each row, or fills rows that such a count has sized.
+// Computes C while its nzmax entries last, only counts the entries of each row, or fills rows that such a count has
+// sized.
 enum Request { at_once, count, fill };
 
 // Whether the columns of each row ascend. If they do not, one block has to take them all.
@@ -31,8 +32,8 @@ inline void skip_to_column(int last, int rows, const int* ja, const int* ia, int
         while (next[i - 1] < ia[i] && ja[next[i - 1] - 1] <= last) next[i - 1]++;
 }
 
-// Hands columns `first` to `last` of A to use(start, columns, values) as rows, and answers what that does: -1 or -3 when
-// there is no memory for indices or values.
+// Hands columns `first` to `last` of A to use(start, columns, values) as rows, and answers what that does: -1 or -3
+// when there is no memory for indices or values.
 template <class T, class Use>
 int transposed(int first, int last, int rows, const T* a, const int* ja, const int* ia, int* next, bool conjugated,
                bool with_values, Use use)
