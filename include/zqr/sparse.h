@@ -4,6 +4,7 @@
        zqr_sparse_d_create_csr_i4_r7v(&a, 0, m, n, start, start + 1, columns, values);
        zqr_sparse_set_mv_hint_i4_r7v(a, SPARSE_PLAIN, SPARSE_GENERAL, 0, 0, 1000);
        zqr_sparse_optimize_i4_r7v(a);
+       zqr_sparse_d_mv(SPARSE_PLAIN, alpha, a, SPARSE_GENERAL, 0, 0, x, beta, y);
        zqr_sparse_syrk_i4_r7v(SPARSE_TRANSPOSED, a, &aa);
        zqr_sparse_destroy_i4_r7v(aa);
        zqr_sparse_destroy_i4_r7v(a);
@@ -95,6 +96,21 @@ int zqr_sparse_syrk_i4_r7v(int operation, const struct sparse_handle* a, struct 
 int zqr_sparse_syrk_2s_i4_r7v(int operation, const struct sparse_handle* a, const struct sparse_handle* b, int kind,
                               int fill, int diagonal, struct sparse_handle** c);
 
+/* ---- Products and solves with dense operands. The matrix is op(A), after `kind`, `fill` and `diagonal` have said what A is:
+   a triangle that counts for both (SPARSE_SYMMETRIC, SPARSE_HERMITIAN) or alone (SPARSE_TRIANGULAR), or the diagonal. */
+#define ZQR_SPARSE_OPERATIONS(l, T, SCALAR)                                                                            \
+    /* y = alpha op(A) x + beta y */                                                                                   \
+    int zqr_sparse_##l##_mv(int operation, SCALAR(alpha), struct sparse_handle* a, int kind, int fill, int diagonal,   \
+                            const T* x, SCALAR(beta), T* y);                                                           \
+    /* C = alpha op(A) B + beta C, with so many columns */                                                             \
+    int zqr_sparse_##l##_mm(int operation, SCALAR(alpha), struct sparse_handle* a, int kind, int fill, int diagonal,   \
+                            int layout, const T* b, int columns, int ldb, SCALAR(beta), T* c, int ldc);                \
+    /* op(A) x = alpha b, and op(A) X = alpha B, for triangles and diagonals */                                        \
+    int zqr_sparse_##l##_trsv(int operation, SCALAR(alpha), struct sparse_handle* a, int kind, int fill, int diagonal, \
+                              const T* b, T* x);                                                                       \
+    int zqr_sparse_##l##_trsm(int operation, SCALAR(alpha), struct sparse_handle* a, int kind, int fill, int diagonal, \
+                              int layout, const T* b, int columns, int ldb, T* x, int ldx);
+
 #define ZQR_SPARSE_PRODUCTS(l, T, SCALAR)                                                                              \
     /* op(A) B into a dense C */                                                                                       \
     int zqr_sparse_##l##_spmmd_i4_r7v(int operation, struct sparse_handle* a, const struct sparse_handle* b, T* c,     \
@@ -105,13 +121,14 @@ int zqr_sparse_syrk_2s_i4_r7v(int operation, const struct sparse_handle* a, cons
 #define ZQR_SPARSE_C(x) float x##_re, float x##_im
 #define ZQR_SPARSE_Z(x) double x##_re, double x##_im
 #define ZQR_SPARSE_ALL(l, T, SCALAR)                                                                                   \
-    ZQR_SPARSE_HANDLES(l, T, SCALAR) ZQR_SPARSE_PRODUCTS(l, T, SCALAR)
+    ZQR_SPARSE_HANDLES(l, T, SCALAR) ZQR_SPARSE_OPERATIONS(l, T, SCALAR) ZQR_SPARSE_PRODUCTS(l, T, SCALAR)
 ZQR_SPARSE_ALL(s, float, ZQR_SPARSE_S)
 ZQR_SPARSE_ALL(d, double, ZQR_SPARSE_D)
 ZQR_SPARSE_ALL(c, void, ZQR_SPARSE_C)
 ZQR_SPARSE_ALL(z, void, ZQR_SPARSE_Z)
 #undef ZQR_SPARSE_ALL
 #undef ZQR_SPARSE_HANDLES
+#undef ZQR_SPARSE_OPERATIONS
 #undef ZQR_SPARSE_PRODUCTS
 #undef ZQR_SPARSE_S
 #undef ZQR_SPARSE_D

@@ -1,0 +1,154 @@
+#include "handles.h"
+#include "memory.h"
+
+using namespace zqr;
+
+namespace zqr {
+#define OVERLOADS(l, T)                                                                                                \
+    int mv(int, T, sparse_handle*, int, int, int, const T*, T, T*) asm("zqr_sparse_" #l "_mv");                        \
+    int mm(int, T, sparse_handle*, int, int, int, int, const T*, int, int, T, T*, int) asm("zqr_sparse_" #l "_mm");    \
+    int trsv(int, T, sparse_handle*, int, int, int, const T*, T*) asm("zqr_sparse_" #l "_trsv");                       \
+    int trsm(int, T, sparse_handle*, int, int, int, int, const T*, int, int, T*, int) asm("zqr_sparse_" #l "_trsm");
+ZQR_SDCZ(OVERLOADS)
+} // namespace zqr
+
+namespace {
+
+template <class T> class Operations : public testing::Test {};
+using Types = testing::Types<float, double, Cx<float>, Cx<double>>;
+TYPED_TEST_SUITE(Operations, Types);
+
+struct Descriptor { int kind, fill, diagonal; };
+
+// The matrix that a descriptor makes of A
+template <class T> Dense<T> meant(const Dense<T>& a, Descriptor d)
+{
+    if (d.kind == SPARSE_GENERAL) return a;
+    Dense<T> b(a.rows, a.columns);
+    for (int i = 0; i < a.rows; i++)
+        for (int j = 0; j < a.columns; j++) {
+            const bool stored = d.fill == SPARSE_LOWER ? j <= i : j >= i;
+            if (i == j) b(i, j) = d.diagonal == SPARSE_UNIT ? T(1) : a(i, j);
+            else if (d.kind == SPARSE_DIAGONAL) b(i, j) = T(0);
+            else if (stored) b(i, j) = a(i, j);
+            else if (d.kind == SPARSE_SYMMETRIC) b(i, j) = a(j, i);
+            else if (d.kind == SPARSE_HERMITIAN) b(i, j) = conj(a(j, i));
+        }
+    return b;
+}
+
+// f(operation, descriptor, the matrix that the operation and the descriptor make of the sample)
+template <class T, class F> void each_meaning(Sample<T>& a, F f)
+{
+    for (int operation : operations) {
+        f(operation, Descriptor{SPARSE_GENERAL, 0, 0}, applied(operation, a.a));
+        if (a.a.rows != a.a.columns) continue;
+        for (int kind : {SPARSE_SYMMETRIC, SPARSE_HERMITIAN, SPARSE_TRIANGULAR, SPARSE_DIAGONAL})
+            for (int fill : {SPARSE_LOWER, SPARSE_UPPER})
+                for (int diagonal : {SPARSE_NON_UNIT, SPARSE_UNIT}) {
+                    // The diagonal of a Hermitian matrix is real.
+                    if (is_complex<T> && kind == SPARSE_HERMITIAN && diagonal == SPARSE_NON_UNIT) continue;
+                    SCOPED_TRACE(testing::Message() << "operation " << operation << " kind " << kind << " fill " << fill
+                                                    << " diagonal " << diagonal);
+                    const Descriptor d = {kind, fill, diagonal};
+                    f(operation, d, applied(operation, meant(a.a, d)));
+                    if (testing::Test::HasFatalFailure()) return;
+                }
+    }
+}
+
+TYPED_TEST(Operations, Products)
+{
+    using T = TypeParam;
+    const T alpha = T(2), beta = T(3);
+    each_sample<T>([=](Sample<T>& a) {
+        for (bool optimized : {false, true}) {
+            if (optimized) {
+                for (int operation : operations) zqr_sparse_set_mv_hint_i4_r7v(a, operation, SPARSE_GENERAL, 0, 0, 100);
+                ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
+            }
+            each_meaning(a, [&](int operation, Descriptor d, const Dense<T>& b) {
+                const int n = 3;
+                for (int layout : {SPARSE_ROW_MAJOR, SPARSE_COLUMN_MAJOR}) {
+                    const bool by_rows = layout == SPARSE_ROW_MAJOR;
+                    const auto x = random_matrix<T>(b.columns, n, 100), y = random_matrix<T>(b.rows, n, 100);
+                    // As it lies in memory
+                    auto from = by_rows ? x : transposed(x), to = by_rows ? y : transposed(y);
+                    ASSERT_EQ(mm(operation, alpha, a, d.kind, d.fill, d.diagonal, layout, from.values.data(), n,
+                                 from.columns, beta, to.values.data(), to.columns),
+                              SPARSE_SUCCESS);
+                    auto expected = b * x;
+                    for (size_t i = 0; i < y.values.size(); i++)
+                        expected.values[i] = alpha * expected.values[i] + beta * y.values[i];
+                    ASSERT_TRUE(to == (by_rows ? expected : transposed(expected)));
+                    if (by_rows) continue;
+                    to = transposed(y);
+                    ASSERT_EQ(
+                        mv(operation, alpha, a, d.kind, d.fill, d.diagonal, from.values.data(), beta, to.values.data()),
+                        SPARSE_SUCCESS);
+                    for (int i = 0; i < b.rows; i++) ASSERT_TRUE(to(0, i) == expected(i, 0));
+                }
+            });
+            if (testing::Test::HasFatalFailure()) return;
+        }
+    });
+    EXPECT_EQ(memory::held, 0);
+}
+
+TYPED_TEST(Operations, Solves)
+{
+    using T = TypeParam;
+    const T alpha = T(2);
+    each_sample<T>([=](Sample<T>& a) {
+        if (a.a.rows != a.a.columns) return;
+        // Diagonals of powers of 2 keep the results exact.
+        for (int i = 0; i < a.a.rows; i++)
+            if (set_value(a, i + a->index_base, i + a->index_base, T(i % 2 ? 2 : 1)) == SPARSE_SUCCESS)
+                a.a(i, i) = T(i % 2 ? 2 : 1);
+        each_meaning(a, [&](int operation, Descriptor d, const Dense<T>& b) {
+            if (d.kind != SPARSE_TRIANGULAR && d.kind != SPARSE_DIAGONAL) return;
+            for (int i = 0; i < b.rows; i++)
+                if (b(i, i) == 0) return;
+            const int n = 3;
+            const auto x = random_matrix<T>(b.columns, n, 100), right = b * x;
+            for (int layout : {SPARSE_ROW_MAJOR, SPARSE_COLUMN_MAJOR}) {
+                const bool by_rows = layout == SPARSE_ROW_MAJOR;
+                const auto from = by_rows ? right : transposed(right);
+                auto expected = by_rows ? x : transposed(x), to = expected;
+                for (T& value : expected.values) value = value * alpha;
+                std::fill(to.values.begin(), to.values.end(), T(55));
+                ASSERT_EQ(trsm(operation, alpha, a, d.kind, d.fill, d.diagonal, layout, from.values.data(), n,
+                               from.columns, to.values.data(), to.columns),
+                          SPARSE_SUCCESS);
+                ASSERT_TRUE(to == expected);
+                if (by_rows) continue;
+                std::fill(to.values.begin(), to.values.end(), T(55));
+                ASSERT_EQ(trsv(operation, alpha, a, d.kind, d.fill, d.diagonal, from.values.data(), to.values.data()),
+                          SPARSE_SUCCESS);
+                for (int i = 0; i < b.rows; i++) ASSERT_TRUE(to(0, i) == expected(0, i));
+            }
+        });
+    });
+    EXPECT_EQ(memory::held, 0);
+}
+
+TEST(Operation, AnswersMisuse)
+{
+    Sample<double> a(SPARSE_CSR, 0, 3, 4, 1, 60, false), square(SPARSE_CSR, 0, 3, 3, 1, 60, false);
+    Sample<float> single(SPARSE_CSR, 0, 3, 3, 1, 60, false);
+    double x[9] = {}, y[9];
+    const struct { int expected, status; } cases[] = {
+        {1, mv(10, 1., nullptr, 20, 0, 0, x, 0., y)},
+        {1, mv(10, 1., a, 20, 0, 0, nullptr, 0., y)},
+        {3, mv(13, 1., a, 20, 0, 0, x, 0., y)},
+        {3, mv(10, 1., single, 20, 0, 0, x, 0., y)},
+        {3, mv(10, 1., a, 23, 40, 50, x, 0., y)},
+        {3, mv(10, 1., square, 23, 43, 50, x, 0., y)},
+        {3, mm(10, 1., square, 20, 0, 0, 100, x, 3, 3, 0., y, 3)},
+        {3, mm(10, 1., square, 20, 0, 0, 101, x, 0, 3, 0., y, 3)},
+        {6, trsv(10, 1., square, 20, 0, 0, x, y)},
+    };
+    for (const auto& one : cases) EXPECT_EQ(one.status, one.expected) << "case " << &one - cases;
+}
+
+} // namespace
