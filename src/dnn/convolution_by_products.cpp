@@ -1,12 +1,12 @@
 // Convolutions as products of matrices. For some output rows at a time, the inputs that each output sees are laid out
-// in a matrix with a line of outputs for each tap of the filter: a megabyte does, where all rows would take hundreds.
+// in a matrix with a line of outputs for each tap of the filter: two megabytes do, where all rows might take hundreds.
 #include "dnn/convolution.h"
 #include "dnn/steps.h"
 
 namespace zqr::dnn {
 namespace {
 
-constexpr uint64_t strip_bytes = 1 << 20, most_bytes = 1 << 30;
+constexpr uint64_t strip_bytes = 1 << 21, most_bytes = 1 << 30;
 
 // A filter of one tap that meets each input once needs no such matrix: the image is one.
 template <class T> bool is_plain(const Convolution<T>& c)

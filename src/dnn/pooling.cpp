@@ -17,22 +17,40 @@ template <class T> struct Pooling : DnnPrimitive {
 
         int begin(int i) const { return std::max(i * step + first, 0); }
         int end(int i) const { return std::min(i * step + first + window, in); }
+        // The outputs from i on whose windows are whole, or 1.
+        int alike(int i) const
+        {
+            return end(i) - begin(i) < window ? 1 : std::min((in - window - first) / step + 1, out) - i;
+        }
     } extent[30];
     Walk plane;                     // the elements of one channel of one image
 
     int run(void** resources);
     DnnLayout layout(unsigned slot) const;
 
-    // Calls f(first output, outputs, place, cells) for runs of outputs in a row whose windows have equal shapes: the
-    // first element of the first window lies at `place` of the plane, the others along the axes `cells`.
-    template <class F> void each_run(const F& f) const;
+    // Outputs side by side whose windows have equal shapes, in one row or more.
+    struct Run {
+        int first, n, rows;
+        unsigned place;     // in the plane: the first element of the first window; the others lie along the axes
+        const Axis* cells;
+    };
+    // Calls f(run) for all outputs. Several rows at once are quicker, single ones keep the order.
+    template <class F> void each_run(bool single_rows, const F& f) const;
+    // Calls f(first output, place, step from window to window) for the rows of a run; places are from its own on.
+    template <class F> void each_row(const Run& run, const F& f) const
+    {
+        const Extent& y = extent[dimensions > 1];
+        with_step(extent[0].step * extent[0].stride, [&](auto step) {
+            for (int i = 0; i < run.rows; i++) f(run.first + i * extent[0].out, i * y.step * y.stride, step);
+        });
+    }
     // What the elements of a window are divided by, one number after the other.
     int divisors(const Axis* cells, T* divisor) const;
 };
 
 constexpr int longest_run = 256;
 
-template <class T> template <class F> void Pooling<T>::each_run(const F& f) const
+template <class T> template <class F> void Pooling<T>::each_run(bool single_rows, const F& f) const
 {
     const Extent& x = extent[0];
     Axis cells[30];
@@ -44,16 +62,19 @@ template <class T> template <class F> void Pooling<T>::each_run(const F& f) cons
             cells[k] = {unsigned(std::max(extent[k].end(output[k]) - begin, 0)), extent[k].stride, 0};
             row += begin * extent[k].stride;
         }
-        for (int i = 0, n; i < x.out; i += n, first += n) {
-            const int begin = x.begin(i), width = x.end(i) - begin, room = x.in - x.window - x.first;
-            const bool whole = width == x.window;
-            n = whole ? std::min({room / x.step + 1 - i, x.out - i, longest_run}) : 1;
-            cells[0] = {unsigned(std::max(width, 0)), x.stride, 0};
-            f(first, n, row + begin * x.stride, cells);
+        const int rows = dimensions > 1 && !single_rows ? extent[1].alike(output[1]) : 1;
+        for (int i = 0, n; i < x.out; i += n) {
+            const int begin = x.begin(i);
+            n = std::min(x.alike(i), longest_run);
+            cells[0] = {unsigned(std::max(x.end(i) - begin, 0)), x.stride, 0};
+            f(Run{first + i, n, rows, row + begin * x.stride, cells});
         }
+        first += rows * x.out;
+        if (dimensions == 1) return;
+        output[1] += rows - 1;
         int k = 1;
         for (; k < dimensions && ++output[k] == extent[k].out; k++) output[k] = 0;
-        if (k >= dimensions) return;
+        if (k == dimensions) return;
     }
 }
 
@@ -98,24 +119,26 @@ template <bool largest, class T> ZQR_INLINE Pack<T> extreme(Pack<T> v, Pack<T> m
 
 template <class T, bool largest> void extremes(const Pooling<T>& p, const T* x, T* y, int* places)
 {
-    p.each_run([&](int first, int n, unsigned start, const Axis* cells) {
-        const int step = p.extent[0].step * p.extent[0].stride;
-        T* const best = y + first;
-        int* const place = places + first;
-        if (!count(cells, p.dimensions)) std::fill_n(best, n, T(0)), std::fill_n(place, n, -1);
-        in_pieces(cells, p.dimensions, start, [&](const int* cell, int cells, bool first) {
-            with_step(step, [=](auto step) {
-                sweep<T>(n, 0, [=](auto at) {
+    p.each_run(false, [&](const auto& run) {
+        if (!count(run.cells, p.dimensions)) p.each_row(run, [&](int output, int, auto) {
+            std::fill_n(y + output, run.n, T(0));
+            std::fill_n(places + output, run.n, -1);
+        });
+        in_pieces(run.cells, p.dimensions, run.place, [&](const int* cell, int cells, bool first) {
+            p.each_row(run, [&](int output, int row, auto step) {
+                T* const best = y + output;
+                int* const place = places + output;
+                sweep<T>(run.n, 0, [=](auto at) {
                     using Places = decltype(Pack<T>().v < Pack<T>().v);
                     constexpr int size = at.whole ? Pack<T>::size : 1;
-                    Pack<T> most = first ? load(at, x + cell[0], step) : at.load(best);
+                    Pack<T> most = first ? load(at, x + row + cell[0], step) : at.load(best);
                     Places where = {}, lane = {};
                     for (int k = 0; k < size; k++) {
-                        lane[k] = (at.i + k) * step, where[k] = first ? lane[k] + cell[0] : place[at.i + k];
+                        lane[k] = row + (at.i + k) * step, where[k] = first ? lane[k] + cell[0] : place[at.i + k];
                     }
                     // Of equal ones the first stays.
                     for (int k = first; k < cells; k++) {
-                        const Pack<T> v = load(at, x + cell[k], step);
+                        const Pack<T> v = load(at, x + row + cell[k], step);
                         const Places better = largest ? v.v > most.v : v.v < most.v;
                         most = extreme<largest>(v, most);
                         where = better ? lane + cell[k] : where;
@@ -130,18 +153,19 @@ template <class T, bool largest> void extremes(const Pooling<T>& p, const T* x, 
 
 template <class T> void averages(const Pooling<T>& p, const T* x, T* y)
 {
-    p.each_run([&](int first, int n, unsigned start, const Axis* cells) {
+    p.each_run(false, [&](const auto& run) {
         T divisor[30];
-        const int divisors = p.divisors(cells, divisor);
-        T* const sum = y + first;
-        std::fill_n(sum, n, T(0));
-        in_pieces(cells, p.dimensions, start, [&](const int* cell, int cells, bool) {
-            with_step(p.extent[0].step * p.extent[0].stride, [&](auto step) {
-                sweep<T>(n, 0, [&](auto at) {
-                    Pack<T> s = at.load(sum);
+        const int divisors = p.divisors(run.cells, divisor);
+        if (!count(run.cells, p.dimensions)) p.each_row(run, [&](int output, int, auto) {
+            std::fill_n(y + output, run.n, T(0));
+        });
+        in_pieces(run.cells, p.dimensions, run.place, [&](const int* cell, int cells, bool first) {
+            p.each_row(run, [&](int output, int row, auto step) {
+                sweep<T>(run.n, 0, [&, sum = y + output, d = all(divisor[0])](auto at) {
+                    Pack<T> s = first ? Pack<T>{} : at.load(sum);
                     for (int k = 0; k < cells; k++) {
-                        auto v = load(at, x + cell[k], step).v;
-                        for (int l = 0; l < divisors; l++) v /= all(divisor[l]).v;
+                        auto v = load(at, x + row + cell[k], step).v / d.v;
+                        for (int l = 1; l < divisors; l++) v /= all(divisor[l]).v;
                         s.v += v;
                     }
                     at.store(sum, s);
@@ -163,19 +187,21 @@ template <class T> void to_extremes(const Pooling<T>& p, T* dx, const T* dy, con
 
 template <class T> void to_averages(const Pooling<T>& p, T* dx, const T* dy)
 {
-    p.each_run([&](int i, int n, unsigned at, const Axis* cells) {
+    p.each_run(true, [&](const auto& run) {
         T divisor[30], part[longest_run];
-        const int divisors = p.divisors(cells, divisor), elements = count(cells, p.dimensions);
-        std::copy_n(dy + i, n, part);
+        const int divisors = p.divisors(run.cells, divisor), elements = count(run.cells, p.dimensions), n = run.n;
+        std::copy_n(dy + run.first, n, part);
         for (int l = 0; l < divisors; l++) {
             for (int k = 0; k < n; k++) part[k] /= divisor[l];
         }
         // Backwards through the window, so that each element gets its parts in the order of the outputs.
         Axis back[30];
+        unsigned last = run.place;
         for (int k = 0; k < p.dimensions; k++) {
-            back[k] = {cells[k].n, -cells[k].from, 0}, at += (cells[k].n - 1) * cells[k].from;
+            const Axis cells = run.cells[k];
+            back[k] = {cells.n, -cells.from, 0}, last += (cells.n - 1) * cells.from;
         }
-        if (elements) visit(back, p.dimensions, 0, elements, at, 0, [&](unsigned j, unsigned) {
+        visit(back, p.dimensions, 0, elements, last, 0, [&](unsigned j, unsigned) {
             with_step(p.extent[0].step * p.extent[0].stride, [&, dx = dx + j](auto step) {
                 for (int k = 0; k < n; k++) dx[k * step] += part[k];
             });
