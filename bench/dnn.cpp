@@ -118,8 +118,9 @@ BENCH(dnn)
     elements("relu, gradient", 3, zqr_dnn_r7v_ReLUCreateBackward_F32, l, l, 0.f);
     elements("scale", 2, zqr_dnn_r7v_ScaleCreate_F32, l, 2.f);
     elements("sum of 2", 3, zqr_dnn_r7v_SumCreate_F32, 2, l, factors);
-    elements("batch normalization", 2, zqr_dnn_r7v_BatchNormalizationCreateForward_F32, l, 1e-5f);
-    elements("batch normalization, gradient", 3, zqr_dnn_r7v_BatchNormalizationCreateBackwardData_F32, l, 1e-5f);
+    // Mean, variance and result take a pass each.
+    elements("batch normalization", 4, zqr_dnn_r7v_BatchNormalizationCreateForward_F32, l, 1e-5f);
+    elements("batch normalization, gradient", 5, zqr_dnn_r7v_BatchNormalizationCreateBackwardData_F32, l, 1e-5f);
     elements("lrn", 2, zqr_dnn_r7v_LRNCreateForward_F32, l, 5, 1e-4f, 0.75f, 1.f);
     elements("lrn, gradient", 3, zqr_dnn_r7v_LRNCreateBackward_F32, l, l, 5, 1e-4f, 0.75f, 1.f);
     const unsigned two[] = {2, 2}, three[] = {3, 3};

@@ -27,11 +27,6 @@ template <class T> int convert(Conversion<T>* c, const T* from, T* to)
     return DNN_SUCCESS;
 }
 
-constexpr bool is_filter(const DnnLayout& l)
-{
-    return l.format == DNN_NBX_FILTER_FORWARD || l.format == DNN_NBX_FILTER_BACKWARD;
-}
-
 struct FilterSizes { unsigned width, height, inputs, outputs; };
 
 bool filter_sizes(const DnnLayout& l, FilterSizes& f)

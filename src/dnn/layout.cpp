@@ -69,8 +69,10 @@ bool describe(const DnnLayout& l, Shape& s)
 
 // ---- Walks
 
+namespace {
+
 // The axes of one dimension, cut so that no block is split. False where blocks cross.
-static bool add_axes(Dim from, Dim to, Walk& w)
+bool add_axes(Dim from, Dim to, Walk& w)
 {
     const unsigned n = from.n;
     const unsigned less = std::min({from.block, to.block, n}), more = std::min(std::max(from.block, to.block), n);
@@ -80,6 +82,8 @@ static bool add_axes(Dim from, Dim to, Walk& w)
     if (n > more) w.axis[w.axes++] = {n / more, from.at(more), to.at(more)};
     return true;
 }
+
+} // namespace
 
 bool Walk::plan(const Shape& a, const Shape& b, bool inside)
 {
@@ -135,8 +139,6 @@ unsigned offset(const DnnLayout* l, unsigned index)
     Shape shape;
     return describe(*l, shape) ? shape.offset(index) : 0;
 }
-
-bool is_filter(const DnnLayout& l) { return l.format == DNN_NBX_FILTER_FORWARD || l.format == DNN_NBX_FILTER_BACKWARD; }
 
 int create(DnnLayout** out, const DnnLayout& layout)
 {

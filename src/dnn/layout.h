@@ -36,7 +36,12 @@ struct Shape {
     uint64_t elements() const, extent() const;
 };
 
-// False for a layout that makes no sense, and for backward filters, which do not tell their sizes.
+inline bool is_filter(const DnnLayout& l)
+{
+    return l.format == DNN_NBX_FILTER_FORWARD || l.format == DNN_NBX_FILTER_BACKWARD;
+}
+
+// False for a layout that makes no sense, and for filters, whose places depend on what they are converted from or to.
 bool describe(const DnnLayout&, Shape&);
 
 // Whether a primitive for elements of type T can work on this layout.
