@@ -113,6 +113,7 @@ BENCH(dnn)
     const auto elements = [=](const char* name, double tensors, auto... arguments) {
         const auto made = layer(arguments...);
         row(name, tensors * bytes, "copy", [=] { run(made); });
+        return made;
     };
     elements("relu", 2, zqr_dnn_r7v_ReLUCreateForward_F32, l, 0.f);
     elements("relu, gradient", 3, zqr_dnn_r7v_ReLUCreateBackward_F32, l, l, 0.f);
@@ -126,10 +127,11 @@ BENCH(dnn)
     const unsigned two[] = {2, 2}, three[] = {3, 3};
     const int none[] = {0, 0};
     const auto forward = zqr_dnn_r7v_PoolingCreateForward_F32, backward = zqr_dnn_r7v_PoolingCreateBackward_F32;
-    elements("maximum of 2 x 2", 1.5, forward, DNN_MAXIMUM, l, two, two, none, 0);
+    const auto maximum = elements("maximum of 2 x 2", 1.5, forward, DNN_MAXIMUM, l, two, two, none, 0);
     elements("maximum of 3 x 3, in steps of 2", 1.5, forward, DNN_MAXIMUM, l, three, two, none, 0);
     elements("average of 2 x 2", 1.25, forward, DNN_AVERAGE_INSIDE, l, two, two, none, 0);
-    elements("maximum of 2 x 2, gradient", 1.5, backward, DNN_MAXIMUM, l, two, two, none, 0);
+    elements("maximum of 2 x 2, gradient", 1.5, backward, DNN_MAXIMUM, l, two, two, none, 0)
+        ->resources[DNN_WORKSPACE] = maximum->resources[DNN_WORKSPACE];
     elements("average of 2 x 2, gradient", 1.25, backward, DNN_AVERAGE_INSIDE, l, two, two, none, 0);
     const auto convert = [=](DnnPrimitive** p, void*, const DnnLayout* from, const DnnLayout* to) {
         return zqr_dnn_r7v_ConversionCreate_F32(p, from, to);

@@ -187,13 +187,8 @@ template <class T> void to_extremes(const Pooling<T>& p, T* dx, const T* dy, con
 
 template <class T> void to_averages(const Pooling<T>& p, T* dx, const T* dy)
 {
-    p.each_run(true, [&](const auto& run) {
-        T divisor[30], part[longest_run];
-        const int divisors = p.divisors(run.cells, divisor), elements = count(run.cells, p.dimensions), n = run.n;
-        std::copy_n(dy + run.first, n, part);
-        for (int l = 0; l < divisors; l++) {
-            for (int k = 0; k < n; k++) part[k] /= divisor[l];
-        }
+    const auto overlap = [](const auto& extent) { return extent.step < extent.window; };
+    p.each_run(std::any_of(p.extent, p.extent + p.dimensions, overlap), [&](const auto& run) {
         // Backwards through the window, so that each element gets its parts in the order of the outputs.
         Axis back[30];
         unsigned last = run.place;
@@ -201,9 +196,19 @@ template <class T> void to_averages(const Pooling<T>& p, T* dx, const T* dy)
             const Axis cells = run.cells[k];
             back[k] = {cells.n, -cells.from, 0}, last += (cells.n - 1) * cells.from;
         }
-        visit(back, p.dimensions, 0, elements, last, 0, [&](unsigned j, unsigned) {
-            with_step(p.extent[0].step * p.extent[0].stride, [&, dx = dx + j](auto step) {
-                for (int k = 0; k < n; k++) dx[k * step] += part[k];
+        T divisor[30];
+        const int divisors = p.divisors(run.cells, divisor);
+        in_pieces(back, p.dimensions, last, [&](const int* cell, int cells, bool) {
+            p.each_row(run, [&](int output, int row, auto step) {
+                T part[longest_run];
+                std::copy_n(dy + output, run.n, part);
+                for (int l = 0; l < divisors; l++) {
+                    for (int k = 0; k < run.n; k++) part[k] /= divisor[l];
+                }
+                for (int i = 0; i < cells; i++) {
+                    T* const to = dx + row + cell[i];
+                    for (int k = 0; k < run.n; k++) to[k * step] += part[k];
+                }
             });
         });
     });
