@@ -6,17 +6,17 @@
 
 namespace zqr::xblas {
 
-ZQR_INLINE float quotient(float a, float b) { return a / b; }
-ZQR_INLINE double quotient(double a, double b) { return a / b; }
-ZQR_INLINE double quotient(double a, float b) { return a / b; }
-ZQR_INLINE DoubleDouble quotient(DoubleDouble a, double b)
+ZQR_INLINE float divide(float a, float b) { return a / b; }
+ZQR_INLINE double divide(double a, double b) { return a / b; }
+ZQR_INLINE double divide(double a, float b) { return a / b; }
+ZQR_INLINE DoubleDouble divide(DoubleDouble a, double b)
 {
     const double q = a.head / b;
     const DoubleDouble p = product(q, b), rest = two_sum(a.head, -p.head);
     return fast_two_sum(q, (rest.head + ((rest.tail + a.tail) - p.tail)) / b);
 }
 // Long division in three digits. The tail is left as it comes.
-ZQR_INLINE DoubleDouble quotient(DoubleDouble a, DoubleDouble b)
+ZQR_INLINE DoubleDouble divide(DoubleDouble a, DoubleDouble b)
 {
     const auto rest = [&](DoubleDouble from, double q) ZQR_LAMBDA {
         const DoubleDouble p = product(q, b.head), sum = two_sum(p.head, q * b.tail);
@@ -37,7 +37,7 @@ constexpr Limits single_limits = {0x1.fffffep+123, 0x1p-101, 0x1p49},
 
 // Smith's method. Its ratio has the precision of the divisor, and doubles that divide doubles keep to the limits of
 // floats: the results are stated that way.
-template <class N, class D> Cx<N> quotient(Cx<N> n, Cx<D> d)
+template <class N, class D> Cx<N> divide(Cx<N> n, Cx<D> d)
 {
     constexpr bool is_extra = std::is_same_v<N, DoubleDouble>, single_divisor = sizeof(D) == 4;
     constexpr Limits for_n = is_extra ? extra_limits : sizeof(N) > sizeof(D) ? double_limits : single_limits;
@@ -49,7 +49,7 @@ template <class N, class D> Cx<N> quotient(Cx<N> n, Cx<D> d)
     const double n_size = size(__builtin_fabs(head(n.re)), __builtin_fabs(head(n.im)));
     double scale = 1;
     if (n_size > for_n.large) {
-        n = {N(quotient(n.re, 16.0f)), N(quotient(n.im, 16.0f))};
+        n = {N(divide(n.re, 16.0f)), N(divide(n.im, 16.0f))};
         scale = 16;
     }
     if (d_size > for_d.large) {
@@ -71,7 +71,7 @@ template <class N, class D> Cx<N> quotient(Cx<N> n, Cx<D> d)
     const Q a = n.re, b = n.im, ar = times<Q>(a, ratio), br = times<Q>(b, ratio);
     Q x = by_re ? a + br : ar + b, y = by_re ? b + -ar : br + -a;
     if constexpr (is_extra) {
-        x = quotient(x, den), y = quotient(y, den);
+        x = divide(x, den), y = divide(y, den);
         if (scale != 1) x = product(x, scale), y = product(y, scale);
     } else {
         const double reciprocal = 1 / den;
@@ -80,6 +80,6 @@ template <class N, class D> Cx<N> quotient(Cx<N> n, Cx<D> d)
     return {N(x), N(y)};
 }
 
-template <class N, class D> ZQR_INLINE Cx<N> quotient(Cx<N> n, D d) { return {quotient(n.re, d), quotient(n.im, d)}; }
+template <class N, class D> ZQR_INLINE Cx<N> divide(Cx<N> n, D d) { return {divide(n.re, d), divide(n.im, d)}; }
 
 } // namespace zqr::xblas

@@ -46,7 +46,7 @@ void gemv(const Member& member, Order order, int trans, int m, int n, Scalar<Y> 
     Update<Y> to{value(alpha), value(beta)};
     to.summed = to.alpha != 0;
     to.added = to.beta != 0;
-    to.scaled = to.alpha != 1 || to.added;
+    to.times_one = to.added;
     update(member.prec, to, {y, op.rows, incy}, op.rows, op.with(a, x, incx));
 }
 
@@ -59,7 +59,7 @@ void gemv2(const Member& member, Order order, int trans, int m, int n, Scalar<Y>
     Update<Y> to{value(alpha), value(beta)};
     to.summed = to.alpha != 0;
     to.added = to.beta != 0;
-    to.scaled = to.alpha != 1;
+    to.times_one = false;
     update(member.prec, to, {y, op.rows, incy}, op.rows, op.with(a, head_x, incx), op.with(a, tail_x, incx));
 }
 
@@ -127,25 +127,14 @@ void ge_sum_mv(const Member& named, Order order, int m, int n, Scalar<Y> alpha_a
     if (!incy) return member.reject(13, incy);
 
     const Y alpha = value(alpha_at), beta = value(beta_at);
-    const General first(full(lda), order, blas_no_trans, m, n), second(full(ldb), order, blas_no_trans, m, n);
-    const auto ax = first.with(a, x, incx), bx = second.with(b, x, incx);
-    const Vector<Y> to(y, m, incy);
-    with_precision<Y>(member.prec, [&](auto s) {
-        using S = decltype(s);
-        using Total = Sum<S, Y, Y>;
-        const auto scale = [](auto sum, Y by) { return by == 1 ? as_sum<Total>(sum) : times<S>(sum, by); };
-        for_strips(m, false, [&](int from, int rows) {
-            Rows<Sum<S, A, X>> sa, sb;
-            if (alpha != 0) sa = ax.template sums<S>(from, rows);
-            if (beta != 0) sb = bx.template sums<S>(from, rows);
-            for (int k = 0; k < rows; k++) {
-                Y& yk = to[from + k];
-                if (beta == 0) yk = alpha == 0 ? Y(0) : rounded<Y>(scale(sa.get(k), alpha));
-                else if (alpha == 0) yk = rounded<Y>(scale(sb.get(k), beta));
-                else yk = rounded<Y>(scale(sa.get(k), alpha) + scale(sb.get(k), beta));
-            }
-        });
-    });
+    const auto ax = General(full(lda), order, blas_no_trans, m, n).with(a, x, incx);
+    const auto bx = General(full(ldb), order, blas_no_trans, m, n).with(b, x, incx);
+    Update<Y> to{alpha == 0 ? beta : alpha, 0, beta};
+    to.summed = to.alpha != 0;
+    to.times_one = to.added = false;
+    if (alpha == 0) update(member.prec, to, {y, m, incy}, m, bx);
+    else if (beta == 0) update(member.prec, to, {y, m, incy}, m, ax);
+    else update(member.prec, to, {y, m, incy}, m, ax, bx);
 }
 
 ZQR_XBLAS_ALL(EXPORT, gemv, ordered)

@@ -43,11 +43,17 @@ template <class Y> template <class S, class... T>
 void Update<Y>::finish(Vector<Y> y, int first, int rows, const Rows<T>&... sums) const
 {
     using Total = Sum<S, Y, Y>;
-    const auto scale = [&](auto sum) ZQR_LAMBDA { return scaled ? times<S>(sum, alpha) : as_sum<Total>(sum); };
+    const bool scaled = times_one || alpha != 1, second_scaled = times_one || second_alpha != 1;
+    const auto total = [&](auto sum, auto... second) ZQR_LAMBDA {
+        if (joined) return Total(times<S>((sum + ... + second), alpha));
+        Total t = scaled ? times<S>(sum, alpha) : as_sum<Total>(sum);
+        ((t = t + (second_scaled ? times<S>(second, second_alpha) : as_sum<Total>(second))), ...);
+        return t;
+    };
     for (int k = 0; k < rows; k++) {
         Y& to = y[first + k];
-        const Total total = joined ? scale((sums.get(k) + ...)) : (scale(sums.get(k)) + ...);
-        to = rounded<Y>(added ? total + times<S>(to, beta) : total);
+        const Total t = total(sums.get(k)...);
+        to = rounded<Y>(added ? t + times<S>(to, beta) : t);
     }
 }
 

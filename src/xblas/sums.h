@@ -29,12 +29,12 @@ template <class A, class X> struct Product {
 // What becomes of y. The families differ in what they leave out for an alpha or a beta of 0 or 1, which shows where
 // there are infinities, NaNs and signed zeros.
 template <class Y> struct Update {
-    Y alpha, beta;
-    bool summed = true;   // A and x are read
-    bool scaled = true;   // alpha multiplies the sums
-    bool added = true;    // y is read, and multiplied by beta
-    bool joined = false;  // two sums are added before alpha multiplies them, not after
-    bool upward = false;  // the last rows come first: y may be the x that the others still need
+    Y alpha, beta, second_alpha = alpha;  // of two sums the second may have a factor of its own
+    bool summed = true;                   // A and x are read
+    bool times_one = true;                // an alpha of 1 multiplies like any other
+    bool added = true;                    // y is read, and multiplied by beta
+    bool joined = false;                  // two sums are added before alpha multiplies them, not after
+    bool upward = false;                  // the last rows come first: y may be the x that the others still need
 
     bool leaves_y() const { return alpha == 0 && beta == 1; }
 
@@ -48,8 +48,8 @@ template <class Y> Update<Y> usual_update(Y alpha, Y beta, bool reads_y)
 {
     Update<Y> to{alpha, beta};
     to.summed = alpha != 0;
-    to.scaled = alpha != 1;
-    to.added = beta != 0 || !to.summed || (to.scaled && reads_y);
+    to.times_one = false;
+    to.added = beta != 0 || !to.summed || (alpha != 1 && reads_y);
     return to;
 }
 

@@ -18,7 +18,7 @@ void trmv(const Member& member, Order order, int uplo, int trans, int diag, int 
     if (diag == blas_unit_diag) layout.diagonal = Diagonal::unit;
     Update<X> to{value(alpha), 0};
     to.summed = to.alpha != 0;
-    to.scaled = to.alpha != 1;
+    to.times_one = false;
     to.added = false;
     to.upward = !upper;
     update(member.prec, to, {x, n, incx}, n, Product<T, X>{layout, t, {x, n, incx}, n});

@@ -84,7 +84,7 @@ template <class X, class T> struct System {
                 if (k >= 0 && k < height) {
                     auto y = rows.get(k);
                     const T d = strip.diagonal(j);
-                    if (!unit) y = quotient(y, layout.above.conjugated ? conj(d) : d);
+                    if (!unit) y = divide(y, layout.above.conjugated ? conj(d) : d);
                     solved.put(j, y);
                     x[j] = rounded<X>(y);
                 }

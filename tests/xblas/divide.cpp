@@ -13,7 +13,7 @@ bool same(double a, double b) { return std::isnan(a) ? std::isnan(b) : a == b; }
 
 template <class N, class D> void expect(Cx<N> n, Cx<D> d, Expected e)
 {
-    const Cx<N> q = quotient(n, d);
+    const Cx<N> q = divide(n, d);
     double tails[2] = {};
     if constexpr (std::is_same_v<N, DoubleDouble>) tails[0] = q.re.tail, tails[1] = q.im.tail;
     const bool heads = same(head(q.re), e.re) && same(head(q.im), e.im);
@@ -41,7 +41,7 @@ TEST(Divide, PairsByDoubles)
     expect(pair(1.2e307, 1), Z(3, 1), none);
     expect(pair(1, 1), Z(1.2e307), none);
     expect(pair(1e301, 0), Z(1), none);
-    const Cx<DoubleDouble> half = quotient(pair(1e299, 1e-10), Z(0.01));
+    const Cx<DoubleDouble> half = divide(pair(1e299, 1e-10), Z(0.01));
     EXPECT_TRUE(std::isnan(half.re.head) && std::isnan(half.re.tail) && half.im.head == 1e-8);
 }
 
@@ -50,7 +50,7 @@ TEST(Divide, PairsByFloats)
     expect(pair(1, 2), C(3, 1),
            {0x1.0000002666666p-1, 0x1.ffffffb333333p-2, 0x1.1eb851f1a9fbep-55, 0x1.c28f5c1cac083p-56});
     expect(pair(1, 0), C(0x1p-140f), {0x1p140, 0});
-    EXPECT_TRUE(std::isfinite(quotient(pair(1, 2), C(3e38f, 1e37f)).re.head));
+    EXPECT_TRUE(std::isfinite(divide(pair(1, 2), C(3e38f, 1e37f)).re.head));
 }
 
 TEST(Divide, Doubles)
@@ -60,7 +60,7 @@ TEST(Divide, Doubles)
     expect(Z(3, 4), Z(0), {NAN, NAN});
     expect(Z(0x1p200), Z(0x1p200, 0x1p-300), {1, -0x1p-500});
     expect(Z(1e-300), Z(0x1p-1073), {INFINITY, NAN});
-    EXPECT_NEAR(quotient(Z(1e-300), Z(0x1p-1072)).re, 5.06e22, 1e20);
+    EXPECT_NEAR(divide(Z(1e-300), Z(0x1p-1072)).re, 5.06e22, 1e20);
 
     expect(Z(1), C(3, 1), {0x1.33333323d70a4p-2, -0x1.99999a51eb851p-4});
     expect(Z(1), C(7, 1), {0.13999999987483025, -0.02000000087618828});

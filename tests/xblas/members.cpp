@@ -375,7 +375,7 @@ Sum quotient(const Arithmetic& with, Sum v, Number d, char type)
     using namespace zqr;
     const auto divide = [&](auto re, auto im) -> Sum {
         const auto by = [&](auto divisor) {
-            const auto q = xblas::quotient(Cx(re, im), divisor);
+            const auto q = xblas::divide(Cx(re, im), divisor);
             if constexpr (sizeof re == 16) return Sum{{q.re.head, q.re.tail}, {q.im.head, q.im.tail}, v.complex};
             else return Sum{{q.re, 0}, {q.im, 0}, v.complex};
         };
