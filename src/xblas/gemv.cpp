@@ -93,7 +93,7 @@ void gbmv(const Member& member, Order order, int trans, int m, int n, int kl, in
 {
     if (!gbmv_accepts(member, order, trans, m, n, kl, ku, lda, incx, incy, 1)) return;
     const Update<Y> to{value(alpha), value(beta)};
-    if (to.alpha == 0 && to.beta == 1) return;
+    if (to.leaves_y()) return;
     const General op = general_band(order, trans, m, n, kl, ku, lda);
     update(member.prec, to, {y, op.rows, incy}, op.rows, op.with(a, x, incx));
 }
@@ -104,7 +104,7 @@ void gbmv2(const Member& member, Order order, int trans, int m, int n, int kl, i
 {
     if (!gbmv_accepts(member, order, trans, m, n, kl, ku, lda, incx, incy, 2)) return;
     const Update<Y> to{value(alpha), value(beta)};
-    if (to.alpha == 0 && to.beta == 1) return;
+    if (to.leaves_y()) return;
     const General op = general_band(order, trans, m, n, kl, ku, lda);
     update(member.prec, to, {y, op.rows, incy}, op.rows, op.with(a, head_x, incx), op.with(a, tail_x, incx));
 }
