@@ -4,6 +4,7 @@
 #include <cmath>
 
 using namespace zqr;
+using namespace zqr::signal;
 
 namespace {
 

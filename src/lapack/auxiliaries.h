@@ -27,11 +27,11 @@
 #define ZQR_LAPACK_SQUARES(l, T) \
     void zqr_lapack_##l##lassq(const int* n, const T* x, const int* incx, zqr::Real<T>* scale, zqr::Real<T>* sum);
 
-namespace zqr {
+namespace zqr::lapack {
 extern "C" {
 ZQR_SD(ZQR_LAPACK_AUXILIARIES)
 ZQR_SDCZ(ZQR_LAPACK_SQUARES)
 }
-} // namespace zqr
+} // namespace zqr::lapack
 #undef ZQR_LAPACK_AUXILIARIES
 #undef ZQR_LAPACK_SQUARES

@@ -1,7 +1,8 @@
 // Sums of triangles, and the rank-1 update of a packed complex symmetric matrix.
 #include "blas/level2/product.h"
 
-namespace zqr {
+namespace zqr::lapack {
+using namespace blas;
 namespace {
 
 // B = alpha A + beta B on the upper or lower trapezoid. A packed B has the columns' parts one after the other.
@@ -61,4 +62,4 @@ void update_packed(const char* uplo, const int* order, const T* alpha, const T* 
 ZQR_SDCZ(COPIES)
 ZQR_EXPORT_AS(zqr_lapack_ps_r7v_cspr, update_packed<Cx<float>>)
 
-} // namespace zqr
+} // namespace zqr::lapack

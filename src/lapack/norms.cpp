@@ -1,7 +1,7 @@
 // Norms of general, symmetric and Hermitian matrices. A NaN anywhere makes them NaN.
 #include "blas/level1/level1.h"
 #include "lapack/auxiliaries.h"
-#include "lapack/division.h"
+#include "common/division.h"
 #include "zqr/blas.h"
 
 namespace zqr::lapack {
@@ -22,7 +22,7 @@ template <class R> struct Largest {
     void take(int n, const R* x)
     {
         sweep<R>(n, 0, [&](auto at) {
-            const Pack<R> a = abs(at.load(x));
+            const Pack<R> a = blas::abs(at.load(x));
             most.v = a.v > most.v ? a.v : most.v;
             nan |= a.v != a.v;
         });

@@ -3,7 +3,8 @@
 #include "blas/level2/sweep.h"
 #include "zqr/service.h"
 
-namespace zqr {
+namespace zqr::lapack {
+using namespace blas;
 namespace {
 
 // What `width` stored columns from j on and their mirror images add.
@@ -65,4 +66,4 @@ void multiply_panel(const char* uplo, const int* order, const int* columns, cons
 #define HEMV(l, T) ZQR_EXPORT_AS(zqr_lapack_ps_r7v_##l##hemv_nb, multiply_panel<T>)
 ZQR_SD(SYMV) ZQR_CZ(HEMV)
 
-} // namespace zqr
+} // namespace zqr::lapack

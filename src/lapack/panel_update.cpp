@@ -4,7 +4,8 @@
 // Each element takes its terms one by one in this order, for real matrices too.
 #include "blas/level2/sweep.h"
 
-namespace zqr {
+namespace zqr::lapack {
+using namespace blas;
 namespace {
 
 // ---- Rank 2
@@ -169,4 +170,4 @@ void update_rank_2k(const char* uplo, const void*, const int* order, const int* 
     ZQR_EXPORT_AS(zqr_lapack_ps_r7v_##l##her2k_nb, update_rank_2k<T>)
 ZQR_SD(SYMMETRIC) ZQR_CZ(HERMITIAN)
 
-} // namespace zqr
+} // namespace zqr::lapack

@@ -2,7 +2,8 @@
 #include "blas/level1/level1.h"
 #include "zqr/blas.h"
 
-namespace zqr {
+namespace zqr::lapack {
+using namespace blas;
 namespace {
 
 constexpr int most = 10;  // up to this order neither work memory nor a call pays
@@ -48,4 +49,4 @@ void reflect(const char* side, const int* m, const int* n, const T* v, const T* 
 ZQR_EXPORT_AS(zqr_lapack_ps_r7v_dlarfx, reflect<double, zqr_blas_dgemv, zqr_blas_dger>)
 ZQR_EXPORT_AS(zqr_lapack_ps_r7v_clarfx, reflect<Cx<float>, zqr_blas_cgemv, zqr_blas_cgerc>)
 
-} // namespace zqr
+} // namespace zqr::lapack

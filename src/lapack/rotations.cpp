@@ -1,7 +1,8 @@
 // Plane rotations of the rows of matrices and of vectors, and reflectors of order 2 and 3.
 #include "blas/level1/level1.h"
 
-namespace zqr {
+namespace zqr::lapack {
+using namespace blas;
 namespace {
 
 // ---- Sequences of rotations from the left
@@ -117,4 +118,4 @@ void reflect_3(const int* n, T* x, const void*, T* y, const void*, T* z, const v
     KERNEL(l##rot3, reflect_3<T>)
 ZQR_SDCZ(ROTATIONS)
 
-} // namespace zqr
+} // namespace zqr::lapack

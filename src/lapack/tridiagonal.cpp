@@ -1,7 +1,7 @@
 // Solutions of tridiagonal systems: with the factors of the general and of the positive definite factorization, and of
 // small general systems at once.
 #include "lapack/tridiagonal.h"
-#include "services/core.h"
+#include "common/memory.h"
 #include "zqr/blas.h"
 #include <algorithm>
 #include <limits>
@@ -14,31 +14,23 @@ namespace {
 template <class D> class Diagonal {
     const D* d;
     const bool conjugate;
-    D* reciprocals = nullptr;
+    const Work<D> reciprocals;
+    bool finite;
 
 public:
-    Diagonal(int n, const D* d, int nrhs, bool conjugate = false) : d(d), conjugate(conjugate)
+    Diagonal(int n, const D* d, int nrhs, bool conjugate = false)
+        : d(d), conjugate(conjugate), reciprocals(nrhs < 4 ? 0 : n), finite(reciprocals)
     {
-        if (nrhs < 4 || !(reciprocals = (D*)zqr_serv_allocate(n * sizeof(D), 128))) return;
-        bool finite = true;
-        for (int i = 0; i < n; i++) {
+        for (int i = 0; i < n && finite; i++) {
             reciprocals[i] = quotient(D(1), (*this)[i]);
-            finite &= magnitude(reciprocals[i]) <= std::numeric_limits<Real<D>>::max();
+            finite = magnitude(reciprocals[i]) <= std::numeric_limits<Real<D>>::max();
         }
-        if (finite) return;
-        zqr_serv_deallocate(reciprocals);
-        reciprocals = nullptr;
     }
-    ~Diagonal()
-    {
-        if (reciprocals) zqr_serv_deallocate(reciprocals);
-    }
-    Diagonal(const Diagonal&) = delete;
 
     ZQR_INLINE D operator[](int i) const { return conjugate ? conj(d[i]) : d[i]; }
     template <class T, int columns> ZQR_INLINE Row<T, columns> divide(const Row<T, columns>& x, int i) const
     {
-        if (!reciprocals) return quotient(x, (*this)[i]);
+        if (!finite) return quotient(x, (*this)[i]);
         if constexpr (is_complex<D>) return reciprocals[i] * x;
         else return x.scaled(reciprocals[i]);
     }

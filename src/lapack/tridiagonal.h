@@ -2,7 +2,7 @@
 // for the result of another.
 #pragma once
 
-#include "lapack/division.h"
+#include "common/division.h"
 
 namespace zqr::lapack {
 

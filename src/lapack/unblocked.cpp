@@ -1,6 +1,6 @@
 // Unblocked factorizations of small matrices on top of the vector routines.
 #include "lapack/auxiliaries.h"
-#include "lapack/division.h"
+#include "common/division.h"
 #include "zqr/blas.h"
 #include <algorithm>
 

@@ -1,13 +1,13 @@
 // What the entries of the signal-processing layer share: statuses, memory, scaling.
 #pragma once
 
+#include "common/memory.h"
 #include "common/simd.h"
-#include "services/core.h"
 
 #include <cstddef>
 #include <cstdint>
 
-namespace zqr {
+namespace zqr::signal {
 
 enum PrimitiveStatus {
     primitive_ok = 0,
@@ -39,23 +39,18 @@ template <class P> P* allocate(int64_t bytes)
 
 // The caller's work buffer from its next 64-byte boundary, or one that lasts as long as the call.
 template <class T> class WorkBuffer {
-    Cx<T>* const own;
+    const Work<Cx<T>> own;
 
 public:
     Cx<T>* const start;
     const bool missing;
 
     WorkBuffer(void* given, int bytes)
-        : own(given || bytes <= 0 ? nullptr : allocate<Cx<T>>(bytes)),
-          start(own ? own : aligned((Cx<T>*)given)),
+        : own(given || bytes <= 0 ? 0 : (bytes + sizeof(Cx<T>) - 1) / sizeof(Cx<T>)),
+          start(own ? +own : aligned((Cx<T>*)given)),
           missing(bytes > 0 && !start)
     {
     }
-    ~WorkBuffer()
-    {
-        if (own) zqr_serv_deallocate(own);
-    }
-    WorkBuffer(const WorkBuffer&) = delete;
 };
 
 template <class T> void scale(T* x, int n, T factor)
@@ -64,4 +59,4 @@ template <class T> void scale(T* x, int n, T factor)
     sweep<T>(n, 0, [&](auto at) { at.store(x, Pack<T>{at.load(x).v * f.v}); });
 }
 
-} // namespace zqr
+} // namespace zqr::signal

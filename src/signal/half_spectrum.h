@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-namespace zqr {
+namespace zqr::signal {
 
 // Orders of half a spectrum X(0) ... X(n/2). The transforms themselves know the first.
 enum class Order {
@@ -38,4 +38,4 @@ template <Order order, class T> void restore(const T* src, T* dst, int n)
     if (even) dst[1] = middle;
 }
 
-} // namespace zqr
+} // namespace zqr::signal

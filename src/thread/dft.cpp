@@ -8,11 +8,11 @@
 #define KINDS(X) X(d_c2c_1d) X(d_c2c_md) X(d_r2c_1d) X(d_r2c_md) X(s_c2c_1d) X(s_c2c_md) X(s_r2c_1d) X(s_r2c_md)
 
 extern "C" {
-#define CORE(kind) int zqr_dft_r7v_commit_descriptor_core_##kind(zqr::DftNode*);
+#define CORE(kind) int zqr_dft_r7v_commit_descriptor_core_##kind(zqr::dft::DftNode*);
 KINDS(CORE)
 }
 
-namespace zqr {
+namespace zqr::dft {
 namespace {
 
 int zero() { return 0; }
@@ -114,4 +114,4 @@ ZQR_ROUTE(zqr_dft_z1d_via_2d_b, zqr_dft_r7v_xz_1d_via_2d_b)
 ZQR_ROUTE(zqr_dft_c1d_via_2d_f, zqr_dft_r7v_xc_1d_via_2d_f)
 ZQR_ROUTE(zqr_dft_c1d_via_2d_b, zqr_dft_r7v_xc_1d_via_2d_b)
 
-} // namespace zqr
+} // namespace zqr::dft

@@ -5,7 +5,7 @@
 namespace zqr::trans {
 namespace {
 
-template <class T, Operation x, Operation y>
+template <class T, Op x, Op y>
 void add(size_t m, size_t n, T alpha, const T* p, size_t ldp, T beta, const T* q, size_t ldq, T* c, size_t ldc)
 {
     const Scaled<T, conjugates(x)> f(alpha);
@@ -24,31 +24,31 @@ void add(size_t m, size_t n, T alpha, const T* p, size_t ldp, T beta, const T* q
             sweep<T>(n, 0, [=](auto at) { at.store(c, f(at.load(p)) + g(at.load(q))); });
 }
 
-template <class T> using Add = decltype(add<T, plain, plain>);
+template <class T> using Add = decltype(add<T, Op::plain, Op::plain>);
 
 // The kernel for these operations; the first is not after the second.
-template <class T> Add<T>* kernel(Operation x, Operation y)
+template <class T> Add<T>* kernel(Op x, Op y)
 {
     if constexpr (is_complex<T>) {
-        if (x == conjugate) {
-            if (y == conjugate) return add<T, conjugate, conjugate>;
-            if (y == plain) return add<T, conjugate, plain>;
-            return y == transpose ? add<T, conjugate, transpose> : add<T, conjugate, adjoint>;
+        if (x == Op::conjugated) {
+            if (y == Op::conjugated) return add<T, Op::conjugated, Op::conjugated>;
+            if (y == Op::plain) return add<T, Op::conjugated, Op::plain>;
+            return y == Op::transposed ? add<T, Op::conjugated, Op::transposed> : add<T, Op::conjugated, Op::adjoint>;
         }
-        if (y == adjoint) {
-            if (x == plain) return add<T, plain, adjoint>;
-            return x == transpose ? add<T, transpose, adjoint> : add<T, adjoint, adjoint>;
+        if (y == Op::adjoint) {
+            if (x == Op::plain) return add<T, Op::plain, Op::adjoint>;
+            return x == Op::transposed ? add<T, Op::transposed, Op::adjoint> : add<T, Op::adjoint, Op::adjoint>;
         }
     }
-    if (y == plain) return add<T, plain, plain>;
-    return x == plain ? add<T, plain, transpose> : add<T, transpose, transpose>;
+    if (y == Op::plain) return add<T, Op::plain, Op::plain>;
+    return x == Op::plain ? add<T, Op::plain, Op::transposed> : add<T, Op::transposed, Op::transposed>;
 }
 
 template <class T>
 void add_any(char ordering, char letter_a, char letter_b, size_t rows, size_t columns, T alpha, const T* a, size_t lda,
              T beta, const T* b, size_t ldb, T* c, size_t ldc)
 {
-    const Operation x = operation<T>(letter_a), y = operation<T>(letter_b);
+    const Op x = operation<T>(letter_a), y = operation<T>(letter_b);
     if (!rows || !columns || x == unknown || y == unknown) return;
     if (is(&ordering, 'C')) std::swap(rows, columns);
     if (x <= y) kernel<T>(x, y)(rows, columns, alpha, a, lda, beta, b, ldb, c, ldc);
@@ -60,11 +60,11 @@ void add_any(char ordering, char letter_a, char letter_b, size_t rows, size_t co
 #define KERNEL(l, T, letters, x, y) ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatadd_##letters, add<T, x, y>)
 #define ENTRIES(l, T)                                              \
     ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatadd, add_any<T>)      \
-    KERNEL(l, T, nn, plain, plain) KERNEL(l, T, nt, plain, transpose) KERNEL(l, T, tt, transpose, transpose)
+    KERNEL(l, T, nn, Op::plain, Op::plain) KERNEL(l, T, nt, Op::plain, Op::transposed) KERNEL(l, T, tt, Op::transposed, Op::transposed)
 #define COMPLEX_ENTRIES(l, T)                                                                                  \
-    KERNEL(l, T, rr, conjugate, conjugate) KERNEL(l, T, rn, conjugate, plain) KERNEL(l, T, rt, conjugate, transpose) \
-    KERNEL(l, T, rc, conjugate, adjoint) KERNEL(l, T, nc, plain, adjoint) KERNEL(l, T, tc, transpose, adjoint) \
-    KERNEL(l, T, cc, adjoint, adjoint)
+    KERNEL(l, T, rr, Op::conjugated, Op::conjugated) KERNEL(l, T, rn, Op::conjugated, Op::plain) KERNEL(l, T, rt, Op::conjugated, Op::transposed) \
+    KERNEL(l, T, rc, Op::conjugated, Op::adjoint) KERNEL(l, T, nc, Op::plain, Op::adjoint) KERNEL(l, T, tc, Op::transposed, Op::adjoint) \
+    KERNEL(l, T, cc, Op::adjoint, Op::adjoint)
 ZQR_SDCZ(ENTRIES) ZQR_CZ(COMPLEX_ENTRIES)
 
 } // namespace zqr::trans

@@ -11,7 +11,7 @@ void copy_bytes(void* to, size_t room, const void* from, size_t bytes)
     if (to && from && bytes <= room) memcpy(to, from, bytes);
 }
 
-template <class T, Operation op>
+template <class T, Op op>
 void copy(size_t m, size_t n, T alpha, const T* a, size_t lda, size_t stride_a, T* b, size_t ldb, size_t stride_b)
 {
     const bool dense_lines = stride_a == 1 && stride_b == 1;
@@ -27,7 +27,7 @@ void copy(size_t m, size_t n, T alpha, const T* a, size_t lda, size_t stride_a, 
         };
         alpha == T(1) ? each(Unscaled<T, conjugates(op)>()) : each(scaled);
     } else {
-        if (op == plain && dense_lines && lda == n && ldb == n && alpha == T(1))
+        if (op == Op::plain && dense_lines && lda == n && ldb == n && alpha == T(1))
             return copy_bytes(b, m * n * sizeof(T), a, m * n * sizeof(T));
         for (size_t i = 0; i < m; i++, a += lda, b += ldb) {
             if (dense_lines) sweep<T>(n, 0, [=](auto at) { at.store(b, scaled(at.load(a))); });
@@ -40,14 +40,15 @@ template <class T>
 void copy_here(char ordering, char letter, size_t rows, size_t columns, T alpha, const T* a, size_t lda,
                size_t stride_a, T* b, size_t ldb, size_t stride_b)
 {
+    const Op op = operation<T>(letter);
+    if (op == unknown) return;
     by_ordering(ordering, rows, columns, [=](size_t m, size_t n) {
         const auto run = [=](auto kernel) { kernel(m, n, alpha, a, lda, stride_a, b, ldb, stride_b); };
-        switch (operation<T>(letter)) {
-        case conjugate: return run(copy<T, is_complex<T> ? conjugate : plain>);
-        case plain: return run(copy<T, plain>);
-        case transpose: return run(copy<T, transpose>);
-        case adjoint: return run(copy<T, is_complex<T> ? adjoint : transpose>);
-        case unknown: return;
+        switch (op) {
+        case Op::conjugated: return run(copy<T, is_complex<T> ? Op::conjugated : Op::plain>);
+        case Op::plain: return run(copy<T, Op::plain>);
+        case Op::transposed: return run(copy<T, Op::transposed>);
+        case Op::adjoint: return run(copy<T, is_complex<T> ? Op::adjoint : Op::transposed>);
         }
     });
 }
@@ -85,11 +86,11 @@ void copy_dense(char ordering, char letter, size_t rows, size_t columns, T alpha
     ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy, copy_dense<T, zqr_trans_zqr_##l##omatcopy2_par>)     \
     ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2, copy_strided<T, zqr_trans_zqr_##l##omatcopy2_par>)  \
     ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2_seq, copy_here<T>)                \
-    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2_n, copy<T, plain>)                \
-    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2_t, copy<T, transpose>)
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2_n, copy<T, Op::plain>)                \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2_t, copy<T, Op::transposed>)
 #define COMPLEX_ENTRIES(l, T)                                                        \
-    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2_r, copy<T, conjugate>)            \
-    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2_c, copy<T, adjoint>)
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2_r, copy<T, Op::conjugated>)            \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2_c, copy<T, Op::adjoint>)
 ZQR_SDCZ(ENTRIES) ZQR_CZ(COMPLEX_ENTRIES)
 ZQR_EXPORT_AS(zqr_trans_r7v_zqr_unrollcopy, copy_bytes)
 

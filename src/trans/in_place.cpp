@@ -1,5 +1,5 @@
 // ab = alpha op(ab) in place. Lines may lie closer together or further apart afterwards.
-#include "services/core.h"
+#include "common/memory.h"
 #include "services/forward.h"
 #include "trans/copy.h"
 #include <cstdint>
@@ -148,14 +148,10 @@ void transpose_along_cycles(uint64_t m, uint64_t n, T* ab, uint64_t lda, uint64_
 template <class T, bool conjugated> void transpose_any(size_t m, size_t n, T alpha, T* ab, size_t lda, size_t ldb)
 {
     const Scaled<T, conjugated> f(alpha);
-    alignas(16) char small[4096];
-    const uint64_t bytes = uint64_t(m) * n * sizeof(T);
-    const bool fits = bytes <= sizeof small;
-    T* lines = (T*)(fits ? small : bytes > SIZE_MAX ? nullptr : zqr_serv_allocate(bytes, 64));
+    const Work<T, 4096> lines(uint64_t(m) * n);
     if (!lines) return transpose_along_cycles(m, n, ab, lda, ldb, f);
-    copy_transposed(m, n, f, ab, lda, lines, m);
+    copy_transposed(m, n, f, ab, lda, +lines, m);
     for (size_t j = 0; j < n; j++) memcpy(ab + j * ldb, lines + j * m, m * sizeof(T));
-    if (!fits) zqr_serv_deallocate(lines);
 }
 
 template <class T, bool conjugated> void scale_dense(size_t n, T alpha, T* ab)
@@ -167,24 +163,23 @@ template <class T> void adjoint_dense(size_t n, T alpha, T* ab) { transpose_squa
 template <class T, SquareTranspose<T>& parallel, Team<T>& team>
 void in_place(char ordering, char letter, size_t rows, size_t columns, T alpha, T* ab, size_t lda, size_t ldb)
 {
-    if (!rows || !columns) return;
-    const Operation op = operation<T>(letter);
+    const Op op = operation<T>(letter);
+    if (!rows || !columns || op == unknown) return;
     if (rows == columns && lda == ldb) {
-        if (op == transpose) return scale_and_transpose<T, parallel, team>(rows, alpha, ab, lda);
+        if (op == Op::transposed) return scale_and_transpose<T, parallel, team>(rows, alpha, ab, lda);
         if (lda == rows) {
             if constexpr (is_complex<T>)
-                if (op == adjoint) return adjoint_dense(rows, alpha, ab);
+                if (op == Op::adjoint) return adjoint_dense(rows, alpha, ab);
             ordering = 'R';  // any letter will do for these squares
         }
     }
     by_ordering(ordering, rows, columns, [=](size_t m, size_t n) {
         const auto run = [=](auto kernel) { kernel(m, n, alpha, ab, lda, ldb); };
         switch (op) {
-        case conjugate: return run(move_lines<T, true>);
-        case plain: return run(move_lines<T, false>);
-        case transpose: return run(transpose_any<T, false>);
-        case adjoint: return run(transpose_any<T, true>);
-        case unknown: return;
+        case Op::conjugated: return run(move_lines<T, true>);
+        case Op::plain: return run(move_lines<T, false>);
+        case Op::transposed: return run(transpose_any<T, false>);
+        case Op::adjoint: return run(transpose_any<T, true>);
         }
     });
 }

@@ -1,25 +1,17 @@
 // What the letters of matrix copies ask for, and what becomes of an element on its way.
 #pragma once
 
+#include "common/op.h"
 #include "common/simd.h"
 
 namespace zqr::trans {
 
-// In this order ten kernels add any two operands.
-enum Operation { conjugate, plain, transpose, adjoint, unknown };
+constexpr Op unknown{-1};
 
-constexpr bool transposes(Operation op) { return op >= transpose; }
-constexpr bool conjugates(Operation op) { return op == conjugate || op == adjoint; }
-
-template <class T> Operation operation(char letter)
+template <class T> Op operation(char letter)
 {
-    switch (letter & ~0x20) {
-    case 'R': return is_complex<T> ? conjugate : plain;
-    case 'N': return plain;
-    case 'T': return transpose;
-    case 'C': return is_complex<T> ? adjoint : transpose;
-    default: return unknown;
-    }
+    if (is(&letter, 'R')) return is_complex<T> ? Op::conjugated : Op::plain;
+    return is(&letter, 'N') || is(&letter, 'T') || is(&letter, 'C') ? op<T>(&letter) : unknown;
 }
 
 // alpha * x or alpha * conj(x)

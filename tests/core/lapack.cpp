@@ -1,9 +1,10 @@
 #include "lapack/auxiliaries.h"
-#include "lapack/division.h"
+#include "common/division.h"
 #include <gtest/gtest.h>
 #include <limits>
 
 using namespace zqr;
+using namespace zqr::lapack;
 
 TEST(MachineParameters, BothPrecisions)
 {

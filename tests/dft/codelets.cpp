@@ -7,6 +7,8 @@
 #include <vector>
 
 using namespace zqr;
+using namespace zqr::dft;
+using namespace zqr::signal;
 
 using Codelet = int (*)(const Cx<double>*, Cx<double>*, const DftNode*, void*);
 extern "C" const Codelet zqr_dft_r7v_zsmallradix_forward[64], zqr_dft_r7v_zsmallradix_inverse[64];

@@ -1,6 +1,7 @@
 // Descriptors: configuration, misuse, lack of memory, release.
 #include "dft/dfti/node.h"
 #include "services/core.h"
+#include "tests/memory.h"
 #include <cmath>
 #include <cstdlib>
 #include <gtest/gtest.h>
@@ -8,38 +9,9 @@
 #include <utility>
 #include <vector>
 
-// ---- Memory that can run out. These take the place of the core library's functions.
-
-namespace {
-int live_blocks, allowed_blocks = INT32_MAX;
-
-void* allocate(size_t bytes, size_t align)
-{
-    void* p = nullptr;
-    if (allowed_blocks-- <= 0 || posix_memalign(&p, std::max<size_t>(align, 16), bytes + !bytes)) return nullptr;
-    live_blocks++;
-    return p;
-}
-void release(void* p)
-{
-    live_blocks -= p != nullptr;
-    free(p);
-}
-} // namespace
-
-ZQR_EXPORT void* zqr_serv_allocate(size_t bytes, size_t align) { return allocate(bytes, align); }
-ZQR_EXPORT void* zqr_serv_malloc(size_t bytes, size_t align) { return allocate(bytes, align); }
-ZQR_EXPORT void* zqr_serv_calloc(size_t count, size_t size, size_t align)
-{
-    void* p = allocate(count * size, align);
-    return p ? memset(p, 0, count * size) : nullptr;
-}
-ZQR_EXPORT void zqr_serv_deallocate(void* p) { release(p); }
-ZQR_EXPORT void zqr_serv_free(void* p) { release(p); }
-
 namespace {
 
-using zqr::DftNode;
+using zqr::dft::DftNode;
 
 DftNode* node_of(DFTI_DESCRIPTOR_HANDLE h) { return (DftNode*)h; }
 
@@ -60,7 +32,7 @@ protected:
     {
         EXPECT_EQ(DftiFreeDescriptor(&h), 0);
         EXPECT_EQ(DftiFreeDescriptor(&h), DFTI_BAD_DESCRIPTOR);
-        EXPECT_EQ(live_blocks, 0);
+        EXPECT_EQ(memory::held, 0);
     }
 };
 
@@ -183,15 +155,15 @@ extern "C" int zqr_dft_r7v_threaded_mode_definition_d_c2c_1d(DftNode*, int token
 
 TEST(DescriptorThreads, Rules)
 {
-    zqr::ThreadServices four = {};
+    zqr::dft::ThreadServices four = {};
     four.group_threads = [] { return 4; };
     DftNode second = {};
     const struct { int n0, n1, transforms, user_threads, token, placement, threads; unsigned flags; } cases[] = {
-        {1000, 0, 1, 1, 1, DFTI_INPLACE, 1, zqr::direct_call},  // one line is left to one thread
+        {1000, 0, 1, 1, 1, DFTI_INPLACE, 1, zqr::dft::direct_call},  // one line is left to one thread
         {1000, 0, 2, 1, 1, DFTI_NOT_INPLACE, 4, 0},             // a working set that four threads hold
         {1000, 0, 2, 1, 0, DFTI_NOT_INPLACE, 9, 0},
         {1000, 0, 2, 2, 1, DFTI_NOT_INPLACE, 1, 0},             // the user has threads
-        {32, 32, 1, 1, 1, DFTI_INPLACE, 1, zqr::single_plane},  // a small plane
+        {32, 32, 1, 1, 1, DFTI_INPLACE, 1, zqr::dft::single_plane},  // a small plane
         {64, 64, 1, 1, 1, DFTI_INPLACE, 4, 0},
     };
     for (const auto& c : cases) {
@@ -263,7 +235,7 @@ TEST(DescriptorMemory, RunsOut)
         for (int allowed = 0; !complete && allowed < 200; allowed++) {
             std::vector<double> x(4000, 0);
             x[0] = 1;
-            allowed_blocks = allowed;
+            memory::left = allowed;
             DFTI_DESCRIPTOR_HANDLE h;
             int status = line ? DftiCreateDescriptor_d_1d(&h, DFTI_COMPLEX, 1650)
                               : DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 2, plane);
@@ -275,16 +247,16 @@ TEST(DescriptorMemory, RunsOut)
                     EXPECT_EQ(get(h, DFTI_COMMIT_STATUS), status ? DFTI_UNCOMMITTED : DFTI_COMMITTED);
                 }
                 if (!status) status = DftiComputeForward(h, x.data(), x.data() + 2000);
-                complete = !status && allowed_blocks >= 0;
+                complete = !status && memory::left >= 0;
                 if (!status) EXPECT_NEAR(x[1649], storage == DFTI_REAL_REAL, 1e-12);  // imaginary unless split
                 DftiFreeDescriptor(&h);
             }
             EXPECT_TRUE(status == 0 || status == DFTI_MEMORY_ERROR) << status;
-            EXPECT_EQ(live_blocks, 0) << allowed;
+            EXPECT_EQ(memory::held, 0) << allowed;
         }
         EXPECT_TRUE(complete);
     }
-    allowed_blocks = INT32_MAX;
+    memory::left = INT_MAX;
 }
 
 // ---- Dimensions without a descriptor
@@ -309,12 +281,12 @@ TEST(DimensionChain, Products)
     ASSERT_EQ(zqr_dft_r7v_create_descriptor_md(&first, DFTI_SINGLE, DFTI_REAL, 0, lengths), 0);
     EXPECT_EQ(first->total_length, 1u);
     zqr_serv_free(first);
-    EXPECT_EQ(live_blocks, 0);
+    EXPECT_EQ(memory::held, 0);
 }
 
 // ---- Tensors of dimensions
 
-std::string text_of(const zqr::Iotensor& t)
+std::string text_of(const zqr::dft::Iotensor& t)
 {
     char text[100];
     FILE* stream = fmemopen(text, sizeof text, "w");
@@ -325,13 +297,13 @@ std::string text_of(const zqr::Iotensor& t)
 
 TEST(Iotensor, Operations)
 {
-    const auto tensor = [](std::vector<zqr::Dimension> triples) {
-        zqr::Iotensor t;
+    const auto tensor = [](std::vector<zqr::dft::Dimension> triples) {
+        zqr::dft::Iotensor t;
         zqr_dft_r7v_Iotensor_create(&t, triples.size());
         std::copy(triples.begin(), triples.end(), t.triples);
         return t;
     };
-    zqr::Iotensor ones = tensor({{1, 7, 7}, {1, 8, 8}}), mixed = tensor({{1, 2, 2}, {5, 2, 3}, {4, 1, 1}}),
+    zqr::dft::Iotensor ones = tensor({{1, 7, 7}, {1, 8, 8}}), mixed = tensor({{1, 2, 2}, {5, 2, 3}, {4, 1, 1}}),
                   pair = tensor({{4, 1, 1}, {3, 4, 4}});
     EXPECT_EQ(zqr_dft_r7v_Iotensor_remove1(&ones), 1);
     EXPECT_EQ(text_of(ones), "1:7:7");

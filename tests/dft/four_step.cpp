@@ -8,16 +8,16 @@
 
 extern "C" {
 #define FOUR_STEP(t)                                                                             \
-    int zqr_dft_r7v_x##t##_init_data_1d_via_2d(zqr::DftNode* dimension, zqr::DftNode* head);     \
-    int zqr_dft_r7v_x##t##_1d_via_2d_f(void* in, void* out, zqr::DftNode*, void* work);          \
-    int zqr_dft_r7v_x##t##_1d_via_2d_b(void* in, void* out, zqr::DftNode*, void* work);
+    int zqr_dft_r7v_x##t##_init_data_1d_via_2d(zqr::dft::DftNode* dimension, zqr::dft::DftNode* head);     \
+    int zqr_dft_r7v_x##t##_1d_via_2d_f(void* in, void* out, zqr::dft::DftNode*, void* work);          \
+    int zqr_dft_r7v_x##t##_1d_via_2d_b(void* in, void* out, zqr::dft::DftNode*, void* work);
 FOUR_STEP(z) FOUR_STEP(c)
 }
 
 namespace {
 
 using zqr::Cx;
-using zqr::DftNode;
+using zqr::dft::DftNode;
 
 template <class T> std::vector<Cx<T>> numbers(int n)
 {

@@ -8,7 +8,7 @@
 
 namespace {
 
-using zqr::Cx, zqr::DftNode, zqr::DimensionKernel;
+using zqr::Cx, zqr::dft::DftNode, zqr::dft::DimensionKernel;
 using Z = Cx<double>;
 using C = Cx<float>;
 
@@ -168,7 +168,7 @@ TEST(Passes, RealArrayInShares)
             for (Share s : {Share{0, 2}, Share{2, 3}})
                 zqr_dft_r7v_ddz2_nd_out_par(x.data(), y.data(), &s, nullptr, nullptr, node, work.data());
             for (Share s : {Share{0, 4}, Share{4, 2}}) {
-                zqr_dft_r7v_ddz1_nd_out_par(y.data(), &s, &third, node, d->kernels[zqr::double_complex][0], d,
+                zqr_dft_r7v_ddz1_nd_out_par(y.data(), &s, &third, node, d->kernels[zqr::dft::double_complex][0], d,
                                             work.data());
             }
             for (int i = 0; i < spectrum; i++) EXPECT_NEAR(y[i].re, expected[i].re, 1e-10);
@@ -179,7 +179,7 @@ TEST(Passes, RealArrayInShares)
             for (int i = 0; i < m * n[1]; i++) EXPECT_NEAR(y[i].im, z[i].im, 1e-10);
         } else {
             for (Share s : {Share{0, 4}, Share{4, 2}}) {
-                zqr_dft_r7v_zzd1_nd_out_par(expected.data(), y.data(), &s, &third, d->kernels[zqr::double_complex][1],
+                zqr_dft_r7v_zzd1_nd_out_par(expected.data(), y.data(), &s, &third, d->kernels[zqr::dft::double_complex][1],
                                             node, d, work.data());
             }
             for (Share s : {Share{0, 2}, Share{2, 3}})

@@ -128,7 +128,7 @@ DFTI_DESCRIPTOR_HANDLE descriptor(const Case& c, int domain, bool in_place, cons
     if (rank == 1) EXPECT_EQ(DftiCreateDescriptor(&h, precision, domain, 1, c.n[0]), 0);
     else EXPECT_EQ(DftiCreateDescriptor(&h, precision, domain, rank, c.n.data()), 0);
     // This thread layer has one thread; a limit above that is taken all the same, for the way through its functions.
-    ((zqr::DftNode*)h)->thread_services->threads_forbidden = nullptr;
+    ((zqr::dft::DftNode*)h)->thread_services->threads_forbidden = nullptr;
     int wrong = DftiSetValue(h, backward ? DFTI_BACKWARD_SCALE : DFTI_FORWARD_SCALE, scale);
     wrong += DftiSetValue(h, DFTI_PLACEMENT, in_place ? DFTI_INPLACE : DFTI_NOT_INPLACE);
     wrong += DftiSetValue(h, DFTI_THREAD_LIMIT, backward ? 4 : 0);

@@ -1,4 +1,4 @@
-#include "numbers.h"
+#include "../blas/level2/operands.h"
 
 namespace {
 

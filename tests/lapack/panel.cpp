@@ -1,5 +1,5 @@
 // Each element against its formula, bit for bit; NaN stands wherever nothing may be read.
-#include "numbers.h"
+#include "../blas/level2/operands.h"
 #include "zqr/service.h"
 
 namespace {

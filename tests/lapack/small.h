@@ -2,7 +2,7 @@
 #pragma once
 
 #include "../blas/level2/operands.h"
-#include "lapack/division.h"
+#include "common/division.h"
 
 template <class T> bool same_bits(const T& a, const T& b) { return !memcmp(&a, &b, sizeof a); }
 

@@ -21,7 +21,7 @@ template <class T> int potrf(char uplo, Small<T>& a)
 // The triangle as a lower one, element by element, in the roundings that callers rely on
 template <class T, class Element> int plain_cholesky(char uplo, int n, Element a)
 {
-    using lapack::real;
+    using zqr::real;
     constexpr bool single = sizeof(T) == 4;
     const bool upper = uplo == 'U', small = n <= 5;
     for (int j = 0; j < n; j++) {
@@ -51,10 +51,10 @@ template <class T, class Element> int plain_cholesky(char uplo, int n, Element a
             t = sums[0];
             if (i > j) {
                 const bool divide = !is_complex<T> && small && j == n - 2;
-                t = divide ? lapack::quotient(t, a(j, j)) : t * lapack::scaled_reciprocal(a(j, j));
+                t = divide ? zqr::quotient(t, a(j, j)) : t * zqr::scaled_reciprocal(a(j, j));
             } else {
                 if (!(real(t) > 0)) return j + 1;
-                t = lapack::with_real(t, std::sqrt(real(t)));
+                t = zqr::with_real(t, std::sqrt(real(t)));
             }
         }
     }
@@ -104,7 +104,7 @@ TYPED_TEST(SmallCholesky, FactorTimesItselfIsTheMatrix)
                     for (int i = j; i < n; i++) {
                         Wide sum = 0;
                         for (int k = 0; k <= j; k++) sum += wide(stored(factor, i, k)) * conj(wide(stored(factor, j, k)));
-                        EXPECT_TRUE(near(i == j ? T(lapack::real(a(i, i))) : stored(a, i, j), sum, 8 * n)) << i << j;
+                        EXPECT_TRUE(near(i == j ? T(zqr::real(a(i, i))) : stored(a, i, j), sum, 8 * n)) << i << j;
                     }
             }
 }

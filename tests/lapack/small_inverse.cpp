@@ -25,7 +25,6 @@ template <class T> void invert(bool pivoting, int n, T* a, int lda, const int* i
 // Element by element, in the roundings that callers rely on
 template <class T> void plain_inverse(bool pivoting, Small<T>& a, const int* ipiv)
 {
-    using namespace lapack;
     const int n = a.n;
     for (int j = 0; j < n; j++) {
         a(j, j) = pivoting ? scaled_quotient(T(1), a(j, j)) : scaled_reciprocal(a(j, j));

@@ -21,7 +21,6 @@ constexpr int no_info = -99;
 // The factorization element by element, in the roundings that callers rely on.
 template <class T> int plain_lu(bool pivoting, Small<T>& a, int* ipiv)
 {
-    using namespace lapack;
     const int m = a.m, n = a.n;
     int info = 0;
     for (int j = 0; j < m && j < n; j++) {
@@ -160,7 +159,7 @@ TYPED_TEST(SmallLu, EmptyMatricesOnlyReport)
 TYPED_TEST(SmallLu, SolvesInThreeForms)
 {
     using T = TypeParam;
-    using lapack::fast_quotient, lapack::magnitude;
+    using zqr::fast_quotient, zqr::magnitude;
     constexpr int nrhs = 3;
     constexpr int lanes = 16 / sizeof(T);
     for (const char trans : {'N', 't', 'C'})

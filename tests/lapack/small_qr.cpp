@@ -96,12 +96,12 @@ TYPED_TEST(SmallQr, OddCases)
     column(0, 0) = 1;
     column(1, 0) = Real<T>(NAN);
     geqrf(column, tau, work);
-    EXPECT_TRUE(std::isnan(lapack::real(column(0, 0))));
+    EXPECT_TRUE(std::isnan(zqr::real(column(0, 0))));
 
     // The norm of subnormal numbers keeps all its digits.
     column(0, 0) = column(1, 0) = std::numeric_limits<Real<T>>::denorm_min();
     geqrf(column, tau, work);
-    EXPECT_NEAR(lapack::real(tau[0]), 1 + std::sqrt(0.5), 4 * std::numeric_limits<Real<T>>::epsilon());
+    EXPECT_NEAR(zqr::real(tau[0]), 1 + std::sqrt(0.5), 4 * std::numeric_limits<Real<T>>::epsilon());
 }
 
 TEST(SmallQrComplex, SingleElementBecomesReal)

@@ -7,12 +7,12 @@ template <class R> struct Svd;
 template <> struct Svd<float> {
     static constexpr auto lasd3 = zqr_lapack_ps_r7v_slasd3;
     static constexpr auto lasd4 = zqr_lapack_ps_r7v_slasd4;
-    static constexpr auto laed6 = zqr_lapack_slaed6;
+    static constexpr auto laed6 = zqr::lapack::zqr_lapack_slaed6;
 };
 template <> struct Svd<double> {
     static constexpr auto lasd3 = zqr_lapack_ps_r7v_dlasd3;
     static constexpr auto lasd4 = zqr_lapack_ps_r7v_dlasd4;
-    static constexpr auto laed6 = zqr_lapack_dlaed6;
+    static constexpr auto laed6 = zqr::lapack::zqr_lapack_dlaed6;
 };
 
 template <class R> struct SvdMerge : testing::Test {};

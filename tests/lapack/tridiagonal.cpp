@@ -1,3 +1,4 @@
+#include "tests/memory.h"
 #include "small.h"
 
 #define ROUTINES(p, T)                                                    \
@@ -20,24 +21,10 @@ DECLARE(zqr_lapack_ps_r7v_dgtsv_small)
 
 EACH_PRECISION(TridiagonalSystems)
 
-// Work memory can be refused.
-static int allocations, releases;
-static bool refuse;
-ZQR_EXPORT void* zqr_serv_allocate(size_t bytes, size_t align)
-{
-    allocations++;
-    return refuse ? nullptr : aligned_alloc(align, (bytes + align - 1) / align * align);
-}
-ZQR_EXPORT void zqr_serv_deallocate(void* p)
-{
-    releases++;
-    free(p);
-}
-
 namespace {
 
 constexpr int no_info = -99;
-using lapack::quotient;
+using zqr::quotient;
 
 template <class T> struct Diagonals {
     int n;
@@ -65,7 +52,7 @@ template <class T> struct Diagonals {
                 const Wide ax = row(trans, i, &x(0, j));
                 // The solution of a random system may be large.
                 Real<T> size = 1;
-                for (int k = 0; k < n; k++) size = std::max(size, lapack::magnitude(x(k, j)));
+                for (int k = 0; k < n; k++) size = std::max(size, zqr::magnitude(x(k, j)));
                 EXPECT_LE(hypotl(ax.re - wide(b(i, j)).re, ax.im - wide(b(i, j)).im),
                           100 * size * std::numeric_limits<Real<T>>::epsilon()) << trans << i << ' ' << j;
             }
@@ -83,7 +70,7 @@ template <class T> struct GeneralFactors : Diagonals<T> {
         auto &l = this->l, &d = this->d, &u = this->u;
         for (int i = 0; i < a.n - 1; i++) {
             ipiv[i] = i + 1;
-            if (lapack::magnitude(l[i]) > lapack::magnitude(d[i])) {
+            if (zqr::magnitude(l[i]) > zqr::magnitude(d[i])) {
                 ipiv[i] = i + 2;
                 std::swap(d[i], l[i]);
                 std::swap(u[i], d[i + 1]);
@@ -111,12 +98,12 @@ TYPED_TEST(TridiagonalSystems, GeneralFactors)
                     const GeneralFactors<T> f(a);
                     Small<T> b(n, nrhs);
                     Small<T> x = b.fill(), plain = b;
-                    allocations = releases = 0;
-                    refuse = refused;
+                    memory::requests = memory::held = 0;
+                    memory::left = refused ? 0 : INT_MAX;
                     Tridiagonal<T>::gtts2(&itrans, &n, &nrhs, f.l.data(), f.d.data(), f.u.data(), f.u2.data(),
                                           f.ipiv.data(), x.data(), &x.lda);
-                    EXPECT_EQ(allocations, nrhs >= 4);
-                    EXPECT_EQ(releases, nrhs >= 4 && !refused);
+                    EXPECT_EQ(memory::requests, nrhs >= 4);
+                    EXPECT_EQ(memory::held, 0);
                     const char trans = itrans == 0 ? 'N' : itrans == 1 || !is_complex<T> ? 'T' : 'C';
                     a.expect_solution(trans, x, b);
 
@@ -151,7 +138,7 @@ TYPED_TEST(TridiagonalSystems, GeneralFactors)
                     }
                     x.expect_bits(plain);
                 }
-    refuse = false;
+    memory::left = INT_MAX;
 }
 
 TYPED_TEST(TridiagonalSystems, PositiveDefiniteFactors)
@@ -176,7 +163,7 @@ TYPED_TEST(TridiagonalSystems, PositiveDefiniteFactors)
                 for (int i = 0; i < n; i++) {
                     const T below = iuplo ? conj(e[i]) : e[i];
                     a.d[i] = T(d[i]);
-                    if (i) a.d[i] += T(lapack::real(e[i - 1] * conj(e[i - 1]))) * T(d[i - 1]);
+                    if (i) a.d[i] += T(zqr::real(e[i - 1] * conj(e[i - 1]))) * T(d[i - 1]);
                     a.l[i] = below * T(d[i]);
                     a.u[i] = conj(below) * T(d[i]);
                 }

@@ -41,7 +41,7 @@ TYPED_TEST(UnblockedFactors, CompletePivoting)
                 for (int k = 0; k <= std::min(i, j); k++) sum += (k == i ? Wide(1) : wide(lu(i, k))) * wide(lu(k, j));
                 EXPECT_TRUE(near(a(i, j), sum, 4 * n)) << n << ' ' << i << ' ' << j;
                 // The diagonal leads its rows and columns.
-                if (i < j) EXPECT_LE(lapack::magnitude(lu(i, j)), lapack::magnitude(lu(i, i)));
+                if (i < j) EXPECT_LE(zqr::magnitude(lu(i, j)), zqr::magnitude(lu(i, i)));
             }
     }
 }
@@ -69,7 +69,7 @@ TYPED_TEST(UnblockedFactors, CompletePivotingReplacesSmallPivots)
         EXPECT_EQ(info, c.info);
         EXPECT_EQ(std::vector(ipiv, ipiv + n), c.ipiv);
         EXPECT_EQ(std::vector(jpiv, jpiv + n), c.jpiv);
-        const R last = lapack::real(a(n - 1, n - 1));
+        const R last = zqr::real(a(n - 1, n - 1));
         EXPECT_TRUE(last == c.last || (last != last && c.last != c.last)) << last;
     }
 }
@@ -95,7 +95,7 @@ TYPED_TEST(UnblockedFactors, Cholesky)
                 const auto row = [&](Small<T>& m, int i, int j) { return wide(upper ? conj(m(j, i)) : m(i, j)); };
                 for (int j = 0; j < n; j++)
                     for (int i = j; i < n; i++) {
-                        if (i != j) EXPECT_TRUE(std::isnan(lapack::real(f(upper ? i : j, upper ? j : i))));
+                        if (i != j) EXPECT_TRUE(std::isnan(zqr::real(f(upper ? i : j, upper ? j : i))));
                         if (failing && j >= failing - 1) {
                             if (i > j) EXPECT_TRUE(row(f, i, j) == row(a, i, j));
                             continue;

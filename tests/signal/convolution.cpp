@@ -1,4 +1,4 @@
-#include "memory.h"
+#include "tests/memory.h"
 #include <gtest/gtest.h>
 #include <zqr/signal.h>
 
@@ -123,13 +123,13 @@ TYPED_TEST(Convolution, Refusals)
 
     const auto long_x = numbers<T>(700);
     vector<T> long_y(1399);
-    const int before = blocks;
+    const int before = memory::held;
     for (int left = 0; left < 3; left++) {
-        blocks_left = left;
+        memory::left = left;
         EXPECT_EQ(A::convolve(long_x.data(), 700, long_x.data(), 700, long_y.data()), -9);
-        EXPECT_EQ(blocks, before);
+        EXPECT_EQ(memory::held, before);
     }
-    blocks_left = INT_MAX;
+    memory::left = INT_MAX;
 }
 
 TEST(IntegerConvolution, ScaledSums)
@@ -152,9 +152,9 @@ TEST(IntegerConvolution, ScaledSums)
     ASSERT_EQ(zqr_dft_r7v_rvosConv_16s_Sfs(&three, 1, &one, 1, y.data(), -1), 0);
     EXPECT_EQ(y[0], 6);
 
-    blocks_left = 0;
+    memory::left = 0;
     EXPECT_EQ(zqr_dft_r7v_rvosConv_16s_Sfs(&three, 1, &one, 1, y.data(), 0), -9);
-    blocks_left = INT_MAX;
+    memory::left = INT_MAX;
     EXPECT_EQ(zqr_dft_r7v_rvosConv_16s_Sfs(&three, 1, &one, INT_MAX, y.data(), 0), -9);
 }
 

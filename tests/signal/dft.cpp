@@ -1,4 +1,4 @@
-#include "memory.h"
+#include "tests/memory.h"
 #include "spectra.h"
 #include <zqr/signal.h>
 
@@ -249,21 +249,21 @@ TYPED_TEST(Dft, OutOfMemory)
 {
     using A = typename TestFixture::A;
     const auto try_all = [](int n, auto init, auto release) {
-        const int before = blocks;
+        const int before = memory::held;
         zqr_dft_spec* spec = nullptr;
         int status, refused = 0;
         for (;; refused++) {
-            blocks_left = refused;
+            memory::left = refused;
             status = init(&spec, n, 8, 0);
-            blocks_left = INT_MAX;
+            memory::left = INT_MAX;
             if (status == 0) break;
             ASSERT_EQ(status, -9);
             ASSERT_EQ(spec, nullptr);
-            ASSERT_EQ(blocks, before) << "length " << n << ", block " << refused;
+            ASSERT_EQ(memory::held, before) << "length " << n << ", block " << refused;
         }
         EXPECT_GT(refused, 2);
         EXPECT_EQ(release(spec), 0);
-        EXPECT_EQ(blocks, before) << "length " << n;
+        EXPECT_EQ(memory::held, before) << "length " << n;
     };
     for (const int n : {17, 60, 17 * 17 * 3, 194}) {
         try_all(n, A::complex_init, A::complex_free);
@@ -274,9 +274,9 @@ TYPED_TEST(Dft, OutOfMemory)
     zqr_dft_spec* spec;
     ASSERT_EQ(A::complex_init(&spec, 60, 8, 0), 0);
     std::complex<TypeParam> x[60] = {};
-    blocks_left = 0;
+    memory::left = 0;
     EXPECT_EQ(A::forward(x, x, spec, nullptr), -9);
-    blocks_left = INT_MAX;
+    memory::left = INT_MAX;
     EXPECT_EQ(A::complex_free(spec), 0);
 }
 
@@ -359,11 +359,11 @@ TEST(RealTransform, ChecksItsPlanAndMemory)
     ASSERT_EQ(zqr_dft_r7v_rvosDFTInitAlloc_R_64f(&real, 60, 8, 0), 0);
     EXPECT_EQ(zqr_dft_r7v_rvosDFTFwd_RToPerm_64f(x, x, nullptr, nullptr), -8);
     EXPECT_EQ(zqr_dft_r7v_rvosDFTFwd_RToPerm_64f(x, x, split, nullptr), -17);
-    blocks_left = 0;
+    memory::left = 0;
     EXPECT_EQ(zqr_dft_r7v_rvosDFTFwd_RToPerm_64f(x, x, real, nullptr), -9);
     EXPECT_EQ(zqr_dft_r7v_rvosDFTInv_PermToR_64f(x, x, real, nullptr), -9);
     EXPECT_EQ(zqr_dft_r7v_rvosDFTFwd_CToC_64f(x, x, x, x, split, nullptr), -9);
-    blocks_left = INT_MAX;
+    memory::left = INT_MAX;
     EXPECT_EQ(zqr_dft_r7v_rvosDFTFree_C_64f(split), 0);
     EXPECT_EQ(zqr_dft_r7v_rvosDFTFree_R_64f(real), 0);
 }

@@ -1,4 +1,4 @@
-#include "memory.h"
+#include "tests/memory.h"
 #include "spectra.h"
 #include <zqr/signal.h>
 
@@ -242,9 +242,9 @@ TYPED_TEST(Fft, Refusals)
     EXPECT_EQ(A::complex.release(spec), -17);
     EXPECT_EQ(A::real.buffer_size(spec, size), -17);
     EXPECT_EQ(A::split.buffer_size(spec, nullptr), -8);
-    blocks_left = 0;
+    memory::left = 0;
     EXPECT_EQ(A::split_forward.in_place(x, x + 64, spec, nullptr), -9);
-    blocks_left = INT_MAX;
+    memory::left = INT_MAX;
     EXPECT_EQ(A::split.release(spec), 0);
     EXPECT_EQ(A::split.release(nullptr), -8);
 }
@@ -252,18 +252,18 @@ TYPED_TEST(Fft, Refusals)
 TYPED_TEST(Fft, OutOfMemory)
 {
     using A = Api<TypeParam>;
-    const int before = blocks;
+    const int before = memory::held;
     zqr_fft_spec* spec = nullptr;
-    for (blocks_left = 0; blocks_left < 2;) {
-        const int left = blocks_left;
+    for (memory::left = 0; memory::left < 2;) {
+        const int left = memory::left;
         EXPECT_EQ(A::real.create(&spec, 12, 8, 0), -9);
         EXPECT_EQ(spec, nullptr);
-        EXPECT_EQ(blocks, before);
-        blocks_left = left + 1;
+        EXPECT_EQ(memory::held, before);
+        memory::left = left + 1;
     }
     EXPECT_EQ(A::real.create(&spec, 12, 8, 0), 0);
-    blocks_left = INT_MAX;
-    EXPECT_EQ(blocks, before + 1);
+    memory::left = INT_MAX;
+    EXPECT_EQ(memory::held, before + 1);
     EXPECT_EQ(A::real.release(spec), 0);
-    EXPECT_EQ(blocks, before);
+    EXPECT_EQ(memory::held, before);
 }

@@ -11,7 +11,7 @@
 
 using std::vector;
 using zqr::Cx;
-using zqr::FftSpec;
+using zqr::signal::FftSpec;
 
 // ---- Names
 

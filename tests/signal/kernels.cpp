@@ -8,6 +8,7 @@
 #include <vector>
 
 using namespace zqr;
+using namespace zqr::signal;
 
 extern "C" {
 double* zqr_dft_r7v_ownsCreateTabDftFwdRec_64f(int n, const Cx<double>* roots);

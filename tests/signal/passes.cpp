@@ -6,6 +6,7 @@
 #include <vector>
 
 using namespace zqr;
+using namespace zqr::signal;
 
 namespace {
 

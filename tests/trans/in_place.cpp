@@ -1,14 +1,7 @@
+#include "tests/memory.h"
 #include "matrices.h"
 
 using namespace zqr;
-
-static bool refuse;
-ZQR_EXPORT void* zqr_serv_allocate(size_t bytes, size_t align)
-{
-    void* p;
-    return refuse || posix_memalign(&p, align, bytes) ? nullptr : p;
-}
-ZQR_EXPORT void zqr_serv_deallocate(void* p) { free(p); }
 
 extern "C" {
 #define DECLARE(l, T)                                                                                       \
@@ -44,9 +37,9 @@ template <class T, class Copy> void check_shapes(Copy copy)
                             for (unsigned i = 0; i < to_m; i++)
                                 for (unsigned j = 0; j < to_n; j++)
                                     expected[i * ldb + j] = alpha * element(before, op, i, j, lda);
-                        refuse = refused;
+                        memory::left = refused ? 0 : INT_MAX;
                         copy(ordering, op, rows, columns, alpha, ab.data(), lda, ldb);
-                        refuse = false;
+                        memory::left = INT_MAX;
                         ASSERT_TRUE(ab == expected);
                     }
     copy('R', 'T', 0, 5, T(1), nullptr, 5, 1);
@@ -71,9 +64,9 @@ TEST(InPlace, WideGapsCostNothing)
     for (bool refused : {false, true}) {
         std::vector<float> ab(30000 + 50000 + 2);
         ab[0] = 1, ab[1] = 2, ab[30000] = 3, ab[30001] = 4;
-        refuse = refused;
+        memory::left = refused ? 0 : INT_MAX;
         zqr_trans_r7v_zqr_simatcopy_mipt_t(2, 2, 2, ab.data(), 30000, 50000);
-        refuse = false;
+        memory::left = INT_MAX;
         EXPECT_EQ(std::vector({ab[0], ab[1], ab[30000], ab[50000], ab[50001]}), std::vector<float>({2, 6, 3, 4, 8}));
     }
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 int64_t up(int64_t x, int power_of_2) { return (x + power_of_2 - 1) & -power_of_2; }
@@ -193,4 +193,4 @@ const int zqr_hvq_s_opt_gemm_ker[2] = {0, 1}, zqr_hvq_d_opt_gemm_ker[2] = {0, 1}
           zqr_hvq_z_opt_gemm_ker[2] = {0, 1};
 }
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -5,7 +5,7 @@
 #include "blas/gemm/gemm.h"
 #include <cstddef>
 
-namespace zqr {
+namespace zqr::blas {
 
 struct GemmSizes { int m, n, k; };
 
@@ -85,4 +85,4 @@ char* gemm_place_areas(int areas, char* at, GemmDescriptor*);
 ZQR_SDCZ(GEMM)
 #undef GEMM
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -1,9 +1,10 @@
 #include "blas/blocks.h"
+#include "services/core.h"
 #include "blas/gemm/desc.h"
 #include "blas/gemm/elements.h"
 #include <cstdint>
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // What the driver needs of a precision.
@@ -158,4 +159,4 @@ template <class T> void gemm(ZQR_GEMM_ARGUMENTS(T))
     ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemm_par, gemm_par<T>)
 ZQR_SDCZ(GEMM)
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -2,7 +2,7 @@
 
 #include "blas/gemm/pack.h"
 
-namespace zqr {
+namespace zqr::blas {
 
 // Calls use(i, j, op(X)(i, j)) for a block of rows and columns. A transposed X is read by whole cache lines.
 template <Op op, class T, class Use> ZQR_INLINE void each_element(int rows, int columns, const T* x, int ldx, Use use)
@@ -14,7 +14,7 @@ template <Op op, class T, class Use> ZQR_INLINE void each_element(int rows, int 
         constexpr int near = 8;
         const auto read = [=](int i, int j) __attribute__((always_inline)) {
             const T t = x[j + i * ldx];
-            if constexpr (op == Op::conjugated) return conj(t);
+            if constexpr (op == Op::adjoint) return conj(t);
             else return t;
         };
         int j = 0;
@@ -30,7 +30,7 @@ template <class T, class Use> ZQR_INLINE void each_element(Op op, int rows, int 
 {
     if (op == Op::plain) each_element<Op::plain>(rows, columns, x, ldx, use);
     else if (op == Op::transposed) each_element<Op::transposed>(rows, columns, x, ldx, use);
-    else if constexpr (is_complex<T>) each_element<Op::conjugated>(rows, columns, x, ldx, use);
+    else if constexpr (is_complex<T>) each_element<Op::adjoint>(rows, columns, x, ldx, use);
 }
 
 // Where the block of op(X) at row i and column j starts.
@@ -45,4 +45,4 @@ template <class T>
 void multiply_in_place(Op opa, Op opb, int m, int n, int k, T alpha, const T* a, int lda, const T* b, int ldb, T* c,
                        int ldc);
 
-} // namespace zqr
+} // namespace zqr::blas

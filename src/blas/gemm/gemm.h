@@ -3,7 +3,7 @@
 
 #include "common/zqr.h"
 
-namespace zqr {
+namespace zqr::blas {
 
 struct GemmDescriptor;
 
@@ -24,4 +24,4 @@ struct GemmDescriptor;
 ZQR_SDCZ(GEMM)
 #undef GEMM
 
-} // namespace zqr
+} // namespace zqr::blas

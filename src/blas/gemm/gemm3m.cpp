@@ -1,10 +1,11 @@
 // The complex product by three real ones: with A = A1 + i A2 and B = B1 + i B2,
 // Re AB = A1 B1 - A2 B2 and Im AB = (A1 + A2)(B1 + B2) - A1 B1 - A2 B2.
 #include "blas/blocks.h"
+#include "common/memory.h"
 #include "blas/gemm/desc.h"
 #include "blas/gemm/elements.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // The block of op(X) at row r0 and column c0 as its real parts, its imaginary parts and their sums.
@@ -17,7 +18,7 @@ void split(int rows, int columns, const T* x, int ldx, int r0, int c0, Real<T>* 
     });
 }
 template <class T> constexpr decltype(&split<T, Op::plain>) splits[] = {
-    split<T, Op::plain>, split<T, Op::transposed>, split<T, Op::conjugated>};
+    split<T, Op::plain>, split<T, Op::transposed>, split<T, Op::adjoint>};
 
 // C = beta C + alpha P for the product P of three real ones.
 template <class T>
@@ -70,9 +71,9 @@ constexpr char c_name[] = "CGEMM3M", z_name[] = "ZGEMM3M";
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm3m_copya##o, split<T, op>) \
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm3m_copyb##o, split<T, op>)
 #define GEMM3M(l, T)                                                                        \
-    SPLIT(l, T, n, Op::plain) SPLIT(l, T, t, Op::transposed) SPLIT(l, T, c, Op::conjugated) \
+    SPLIT(l, T, n, Op::plain) SPLIT(l, T, t, Op::transposed) SPLIT(l, T, c, Op::adjoint) \
     ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemm3m,                                                \
                   gemm3m<T, zqr_blas_r7v_x##l##gemm, zqr_blas_r7v_##l##gemm_mscale, l##_name>)
 ZQR_CZ(GEMM3M)
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -1,13 +1,14 @@
 // Integer products with offsets: C = alpha (op(A) + ao) (op(B) + bo) + beta C + co, rounded and saturated.
 // They run as real products of doubles, which add such small integers exactly.
 #include "blas/blocks.h"
+#include "common/memory.h"
 #include "blas/gemm/elements.h"
 #include "blas/gemm/gemm.h"
 #include <cstdint>
 #include <cstring>
 #include <type_traits>
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // The block of op(X) at row i and column j, each element with an offset.
@@ -73,4 +74,4 @@ KERNEL_INTERFACE(s8u8s32)
 ZQR_EXPORT_AS(zqr_blas_r7v_xgemm_s16s16s32, igemm<int16_t, int16_t, s16_name>)
 ZQR_EXPORT_AS(zqr_blas_r7v_xgemm_s8u8s32, igemm<int8_t, uint8_t, s8_name>)
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -2,9 +2,10 @@
 #include "blas/blocks.h"
 #include "blas/gemm/desc.h"
 #include "blas/gemm/elements.h"
+#include "services/core.h"
 #include <cstdint>
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 template <class R> constexpr int mb = 4000 / sizeof(R);
@@ -106,4 +107,4 @@ constexpr char sc_name[] = "CSCGEMM", dz_name[] = "ZDZGEMM";
 MIXED(sc, float, c)
 MIXED(dz, double, z)
 
-} // namespace zqr
+} // namespace zqr::blas

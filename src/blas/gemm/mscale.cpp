@@ -1,6 +1,6 @@
 #include "common/simd.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // C = beta C; zero clears what C held, NaNs too.
@@ -21,4 +21,4 @@ ZQR_SDCZ(MSCALE)
 MSCALE(sc, Cx<float>)
 MSCALE(dz, Cx<double>)
 
-} // namespace zqr
+} // namespace zqr::blas

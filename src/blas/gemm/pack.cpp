@@ -1,6 +1,6 @@
 #include "blas/gemm/pack.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 template <class T, bool wqe, Op op>
@@ -21,8 +21,8 @@ void copyb(const int* k, const int* n, const T* b, const int* ldb, T* dst, const
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_copya##o##_wqe, copya<T, true, op>) \
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_copyb##o##_wqe, copyb<T, true, op>)
 #define PLAIN(l, T) COPIES(l, T, n, Op::plain) COPIES(l, T, t, Op::transposed)
-#define CONJUGATED(l, T) COPIES(l, T, c, Op::conjugated)
+#define CONJUGATED(l, T) COPIES(l, T, c, Op::adjoint)
 ZQR_SDCZ(PLAIN)
 ZQR_CZ(CONJUGATED)
 
-} // namespace zqr
+} // namespace zqr::blas

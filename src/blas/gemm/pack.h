@@ -5,9 +5,9 @@
 // one step after the other, or pairs of them: then a line's two numbers stand side by side (`unit` 2).
 #pragma once
 
-#include "common/zqr.h"
+#include "common/op.h"
 
-namespace zqr {
+namespace zqr::blas {
 
 // The register tile that a kernel set computes at a time, and its granule.
 template <class T, bool wqe> struct GemmTile {
@@ -16,14 +16,6 @@ template <class T, bool wqe> struct GemmTile {
     static constexpr int granule = columns;
     static constexpr int unit = wqe || is_complex<T> ? 1 : 2;
 };
-
-enum class Op { plain, transposed, conjugated };
-
-// What the option letter of a matrix of T asks for; unknown letters conjugate.
-template <class T> ZQR_INLINE Op op(const char* trans)
-{
-    return is(trans, 'N') ? Op::plain : is(trans, 'T') || !is_complex<T> ? Op::transposed : Op::conjugated;
-}
 
 // Stores a number of a step: as it is, or `split`: the real parts of all lines, then their imaginary parts.
 template <bool split, int width, class T> ZQR_INLINE void put(T* step, int place, T t)
@@ -88,7 +80,7 @@ void pack_a(int m, int k, const T* a, int lda, T* dst, int stride, T alpha)
 {
     using Tile = GemmTile<T, wqe>;
     pack<Tile::rows, Tile::rows, Tile::unit, Tile::granule, is_complex<T>, op == Op::plain>(m, k, a, lda, dst, stride,
-        [=](T t) __attribute__((always_inline)) { return alpha * (op == Op::conjugated ? conj(t) : t); });
+        [=](T t) __attribute__((always_inline)) { return alpha * (op == Op::adjoint ? conj(t) : t); });
 }
 
 // Packs op(B), k steps by n columns.
@@ -97,7 +89,7 @@ void pack_b(int k, int n, const T* b, int ldb, T* dst, int stride)
 {
     using Tile = GemmTile<T, wqe>;
     pack<Tile::columns, Tile::columns / 2, Tile::unit, Tile::granule, false, op != Op::plain>(n, k, b, ldb, dst, stride,
-        [](T t) __attribute__((always_inline)) { return op == Op::conjugated ? conj(t) : t; });
+        [](T t) __attribute__((always_inline)) { return op == Op::adjoint ? conj(t) : t; });
 }
 
-} // namespace zqr
+} // namespace zqr::blas

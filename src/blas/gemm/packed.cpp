@@ -4,7 +4,7 @@
 #include "services/core.h"
 #include <cstdint>
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 template <class T, const char* name> PackedMatrix* alloc(const char* operand, const int* m, const int* n, const int* k)
@@ -50,4 +50,4 @@ constexpr char s_name[] = "SGEMM_ALLOC", d_name[] = "DGEMM_ALLOC";
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_##l##copy_trans, copy<T, Op::transposed>)
 ZQR_SD(PACKED)
 
-} // namespace zqr
+} // namespace zqr::blas

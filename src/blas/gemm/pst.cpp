@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <type_traits>
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // Numbers of A as factors of T: a real one stands for both parts of a complex one.
@@ -45,7 +45,7 @@ template <class T> struct Scalars {
 template <class T> struct Conjugation {
     Pack<T> signs = {};
 
-    explicit Conjugation(Op op) { if constexpr (is_complex<T>) if (op == Op::conjugated) signs = all(T(0, -0.0)); }
+    explicit Conjugation(Op op) { if constexpr (is_complex<T>) if (op == Op::adjoint) signs = all(T(0, -0.0)); }
     ZQR_INLINE Pack<T> operator()(Pack<T> a) const
     {
         if constexpr (is_complex<T>) a.v = flip(a.v, signs.v);
@@ -166,7 +166,7 @@ template <class TA, class T> struct Product {
         else {
             constexpr int width = 1024;
             T rows[3 * width];
-            const bool conjugate = opb == Op::conjugated, negative = alpha == -1;  // -1 is cheaper with C than with B
+            const bool conjugate = opb == Op::adjoint, negative = alpha == -1;  // -1 is cheaper with C than with B
             const auto turn = [=](T t) { t = conjugate ? conj(t) : t; return negative ? -t : t; };
             const T factor = negative ? 1 : turn(alpha);
             for (int j = 0; j < n; j += width) {
@@ -318,7 +318,7 @@ template <class TA, class T> struct Product {
     template <auto scale> void run() const
     {
         if (m <= 0 || n <= 0) return;
-        const bool a_conjugated = opa == Op::conjugated, b_conjugated = opb == Op::conjugated;
+        const bool a_conjugated = opa == Op::adjoint, b_conjugated = opb == Op::adjoint;
         if (opa == Op::plain || (b_conjugated && !a_conjugated)) {
             if (!(beta == 1)) scale(&m, &n, &beta, c, &ldc);
             if (k <= 0) return;
@@ -369,4 +369,4 @@ ZQR_SDCZ(SAME)
 PST(sc, float, c, Cx<float>)
 PST(dz, double, z, Cx<double>)
 
-} // namespace zqr
+} // namespace zqr::blas

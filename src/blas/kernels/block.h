@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <type_traits>
 
-namespace zqr {
+namespace zqr::blas {
 
 // op(B), in packed slices or in the caller's matrix.
 template <class S> struct OperandB {
@@ -49,7 +49,7 @@ __attribute__((noinline)) void stage(const OperandB<S>& operand, int j, int colu
 {
     using Vector = typename Pack<Number>::Vector;
     constexpr int lanes = S::lanes;
-    const bool conjugate = operand.op == Op::conjugated;
+    const bool conjugate = operand.op == Op::adjoint;
     const auto fill = [](Number* to, Number first, Number second) __attribute__((always_inline)) {
         if constexpr (lanes == 2) *(Vector*)to = Vector{first, second};
         else if constexpr (S::complex) *(Vector*)to = Vector{first, first, second, second};
@@ -135,7 +135,7 @@ void multiply(const char* transb, int m, int n, int k, const T* a, int lda, cons
     const int turns = (k + S::steps - 1) / S::steps, tile_size = turns * S::tile_columns * S::lanes;
     // Doubles are repeated while they are loaded, so that copies of B pay only if its steps are far apart. Floats are
     // not, and for few rows that costs less than a copy.
-    const bool in_place = S::second && operand.op != Op::conjugated
+    const bool in_place = S::second && operand.op != Op::adjoint
                           && (m <= 24 || (sizeof(Number) == 8 && operand.op == Op::plain));
     for (int j = 0, now; j < n; j += now) {
         const bool here = in_place && n - j >= S::columns;
@@ -156,4 +156,4 @@ void multiply(const char* transb, int m, int n, int k, const T* a, int lda, cons
     }
 }
 
-} // namespace zqr
+} // namespace zqr::blas

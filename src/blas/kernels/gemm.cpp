@@ -2,7 +2,7 @@
 #include "blas/gemm/desc.h"
 #include "blas/kernels/tail.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 template <class S, bool packed, bool store, class T = typename S::Element>
@@ -64,4 +64,4 @@ static void nothing() {}
 EVERY(s) EVERY(d) EVERY(c) EVERY(z)
 BDZ(s) BDZ(d) BDZ(z)
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -3,7 +3,7 @@
 
 #include "blas/kernels/block.h"
 
-namespace zqr {
+namespace zqr::blas {
 
 // `columns` elements of one row of C. If peel allows, even and odd turns have sums of their own, joined at the end.
 template <class S, int columns, class Number = typename S::Number>
@@ -70,7 +70,7 @@ void tail(const char* transb, int m, int n, int k, const T* a, const T* b, int l
             if (split && !S::complex && S::steps == 1 && !packed && operand.op == Op::plain)
                 peel = zqr::peel(from + (width.value - 1) * walk.column);
             row_tail<S, width.value>(steps, peel, (const Number*)a + i * S::steps, from, walk,
-                                     operand.op == Op::conjugated, store, (Number*)(c + i + j * ldc), ldc * S::parts);
+                                     operand.op == Op::adjoint, store, (Number*)(c + i + j * ldc), ldc * S::parts);
         };
         int j = 0;
         for (; j + S::columns <= n; j += S::columns) group(std::integral_constant<int, S::columns>(), j);
@@ -78,4 +78,4 @@ void tail(const char* transb, int m, int n, int k, const T* a, const T* b, int l
     }
 }
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -7,7 +7,7 @@
 #include "common/simd.h"
 #include <xmmintrin.h>
 
-namespace zqr {
+namespace zqr::blas {
 
 template <class T, bool wqe> struct KernelSet : GemmTile<T, wqe> {
     using Element = T;
@@ -165,4 +165,4 @@ ZQR_INLINE void tile(int m, int n, const Number* a, int lda, const Number* b, in
     } else finish(0, 0, add_pairs(sum[0], sum[2])), finish(0, 1, add_pairs(sum[1], sum[3]));
 }
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -1,7 +1,7 @@
 // y = alpha x + beta y. A zero beta means that y is not read.
 #include "blas/level1/level1.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 template <class T>
@@ -35,4 +35,4 @@ ZQR_SD(REAL)
 ZQR_CZ(COMPLEX)
 ZQR_EXPORT_AS(zqr_blas_r7v_xzaxpby_wqe, axpby<Cx<double>>)
 
-} // namespace zqr
+} // namespace zqr::blas

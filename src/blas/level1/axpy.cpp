@@ -1,7 +1,7 @@
 // y = alpha x + y
 #include "blas/level1/level1.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 template <class T> void axpy(const int* count, const T* factor, const T* x, const int* xstep, T* y, const int* ystep)
@@ -83,4 +83,4 @@ COMPLEX(z, Cx<double>, second)
 ZQR_EXPORT_AS(zqr_blas_r7v_xzaxpy_wqe, complex_axpy<Cx<double>, true, second>)
 ZQR_EXPORT_AS(zqr_blas_r7v_zaxpy_a_wqe, complex_axpy<Cx<double>, false, second>)
 
-} // namespace zqr
+} // namespace zqr::blas

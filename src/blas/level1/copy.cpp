@@ -1,7 +1,7 @@
 // y = x, and the exchange of x and y. Every bit arrives, also those of signalling NaNs.
 #include "blas/level1/level1.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 template <class T> void copy(const int* count, const T* x, const int* xstep, T* y, const int* ystep)
@@ -34,4 +34,4 @@ template <class T> void swap(const int* count, T* x, const int* xstep, T* y, con
     ZQR_EXPORT_AS(zqr_blas_r7v_x##l##swap, swap<T>)
 ZQR_SDCZ(MOVES)
 
-} // namespace zqr
+} // namespace zqr::blas

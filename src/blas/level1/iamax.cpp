@@ -3,7 +3,7 @@
 #include <climits>
 #include <cmath>
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 template <class T> ZQR_INLINE T magnitude(const T* x) { return std::abs(*x); }
@@ -110,4 +110,4 @@ ZQR_SDCZ(INDEX)
 ZQR_EXPORT_AS(zqr_blas_r7v_scabs1, cabs1<Cx<float>>)
 ZQR_EXPORT_AS(zqr_blas_r7v_dcabs1, cabs1<Cx<double>>)
 
-} // namespace zqr
+} // namespace zqr::blas

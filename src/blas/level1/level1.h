@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <zqr/service.h>
 
-namespace zqr {
+namespace zqr::blas {
 
 // A vector with a negative increment is walked from its far end.
 template <class T> ZQR_INLINE T* start(T* x, int n, int inc) { return inc < 0 ? x - (n - 1) * inc : x; }
@@ -93,4 +93,4 @@ template <class... Args, void (*usual)(Args...), void (*second)(Args...)> struct
     }
 };
 
-} // namespace zqr
+} // namespace zqr::blas

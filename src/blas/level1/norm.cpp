@@ -2,7 +2,7 @@
 #include "blas/level1/level1.h"
 #include <cmath>
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // ---- Magnitudes
@@ -146,4 +146,4 @@ ZQR_SD(NORMS)
 NORMS(sc, Cx<float>)
 NORMS(dz, Cx<double>)
 
-} // namespace zqr
+} // namespace zqr::blas

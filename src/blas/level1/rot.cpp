@@ -1,7 +1,7 @@
 // Plane rotations of pairs of vectors, plain and modified.
 #include "blas/level1/level1.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // x = c x + s y, y = c y - conj(s) x
@@ -91,4 +91,4 @@ ZQR_EXPORT_AS(zqr_blas_r7v_xzdrot, real_rot<double>)
 #define ROTM(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_x##l##rotm, rotm<T>)
 ZQR_SD(ROTM)
 
-} // namespace zqr
+} // namespace zqr::blas

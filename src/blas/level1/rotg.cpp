@@ -4,7 +4,7 @@
 #include <initializer_list>
 #include <limits>
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // Works in W, which is T unless a sum overflows there.
@@ -127,4 +127,4 @@ ZQR_SD(REAL)
 ZQR_EXPORT_AS(zqr_blas_r7v_crotg, complex_rotg<float>)
 ZQR_EXPORT_AS(zqr_blas_r7v_zrotg, complex_rotg<double>)
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -1,7 +1,7 @@
 // x = alpha x. No alpha has a short cut: infinities and NaNs in x must show.
 #include "blas/level1/level1.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // Alpha of x's own type, or real for a complex x.
@@ -27,4 +27,4 @@ ZQR_EXPORT_AS(zqr_blas_r7v_xzdscal, scal<Cx<double>, double>)
 ZQR_CZ(COMPLEX)
 ZQR_EXPORT_AS(zqr_blas_r7v_xzscal_wqe, scal<Cx<double>, Cx<double>>)
 
-} // namespace zqr
+} // namespace zqr::blas

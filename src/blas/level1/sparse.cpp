@@ -2,7 +2,7 @@
 // come again, so each number is finished before the next one starts.
 #include "blas/level1/level1.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 template <class T> void axpyi(const int* count, const T* factor, const T* x, const int* index, T* y)
@@ -75,4 +75,4 @@ ZQR_SDCZ(ANY)
 ZQR_SD(REAL)
 ZQR_CZ(COMPLEX)
 
-} // namespace zqr
+} // namespace zqr::blas

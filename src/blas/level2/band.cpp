@@ -2,7 +2,7 @@
 #include "blas/level2/triangle.h"
 #include <algorithm>
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 template <bool upper, bool unit>
@@ -92,4 +92,4 @@ void sbmv(const char* uplo, const int* order, const int* diagonals, const T* fac
 ZQR_SD(REAL)
 ZQR_CZ(COMPLEX)
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -1,7 +1,7 @@
 // x := op(A) x for a triangular band matrix with k diagonals beside the main one.
 #include "blas/level2/triangular_band.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // Columns j and j + 1: all rows that both have, then the one that only the outer column has.
@@ -117,4 +117,4 @@ template <class T> void complex_tbmv(const Options& how, int n, int k, Full<cons
 ZQR_SD(REAL)
 ZQR_CZ(COMPLEX)
 
-} // namespace zqr
+} // namespace zqr::blas

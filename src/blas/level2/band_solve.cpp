@@ -1,7 +1,7 @@
 // x := inv(op(A)) x for a triangular band matrix with k diagonals beside the main one.
 #include "blas/level2/triangular_band.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 template <bool upper, bool contiguous, class T>
@@ -98,4 +98,4 @@ template <class T> void complex_tbsv(const Options& how, int n, int k, Full<cons
 ZQR_SD(REAL)
 ZQR_CZ(COMPLEX)
 
-} // namespace zqr
+} // namespace zqr::blas

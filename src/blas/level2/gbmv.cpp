@@ -1,7 +1,7 @@
 #include "blas/level2/sweep.h"
 #include <algorithm>
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // A matrix with kl diagonals below and ku above the main one. Its storage is that of a full matrix whose leading
@@ -102,4 +102,4 @@ void gbmv(const char* trans, const int* rows, const int* columns, const int* bel
 #define GBMV(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_##l##gbmv, gbmv<T>)
 ZQR_SDCZ(GBMV)
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -2,7 +2,7 @@
 #include "blas/level2/sweep.h"
 #include <zqr/blas.h>
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 template <class T> struct Products {
@@ -18,8 +18,8 @@ template <class T> struct Products {
     bool begin()
     {
         if (m < 1 || n < 1) return false;
-        zqr::begin(alpha, n, x1, incx1, beta, m, y1, incy1);
-        return zqr::begin(alpha, m, x2, incx2, beta, n, y2, incy2);
+        blas::begin(alpha, n, x1, incx1, beta, m, y1, incy1);
+        return blas::begin(alpha, m, x2, incx2, beta, n, y2, incy2);
     }
 
     void add()
@@ -79,4 +79,4 @@ ZQR_EXPORT_AS(zqr_blas_r7v_zgem2vc_f, gem2v<Cx<double>>)
 ZQR_EXPORT_AS(zqr_blas_r7v_cgem2vc, gem2v_by_columns<Cx<float>, zqr_blas_r7v_xcaxpy, zqr_blas_r7v_xcdotc, 201, 999>)
 ZQR_EXPORT_AS(zqr_blas_r7v_zgem2vc, gem2v_by_columns<Cx<double>, zqr_blas_r7v_xzaxpy, zqr_blas_r7v_xzdotc, 1, 799>)
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -1,6 +1,6 @@
 #include "blas/level2/sweep.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // y += alpha A x. With `aligned` whole registers begin where y, or else A, lies on a 16-byte boundary.
@@ -125,4 +125,4 @@ ZQR_EXPORT_AS(zqr_blas_r7v_zgemv_t_any, add_dots_z<false, false>)
 ZQR_EXPORT_AS(zqr_blas_r7v_zgemvc, add_dots_z<true, true>)
 ZQR_EXPORT_AS(zqr_blas_r7v_zgemv_c_any, add_dots_z<false, true>)
 
-} // namespace zqr
+} // namespace zqr::blas

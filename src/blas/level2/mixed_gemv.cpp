@@ -1,10 +1,10 @@
 // y := alpha op(A) x + beta y with real A and everything else complex: two real products, or for small matrices and
 // without work memory one pass over A.
-#include "blas/blocks.h"
+#include "common/memory.h"
 #include "blas/level2/sweep.h"
 #include <zqr/blas.h>
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // The parts of alpha x, each in a vector of its own.
@@ -134,4 +134,4 @@ void multiply_parts(const char* trans, const int* m, const int* n, const Cx<T>* 
 MIXED(sc, float, zqr_blas_r7v_xsgemv)
 MIXED(dz, double, zqr_blas_r7v_xdgemv)
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -3,8 +3,9 @@
 
 #include "blas/level1/level1.h"
 
-namespace zqr {
+namespace zqr::blas {
 
+using zqr::load;
 template <class T, class At> ZQR_INLINE Pack<T> load(At at, const T* x, int inc)
 {
     return inc == 1 ? at.load(x) : at.load(x, inc);
@@ -83,4 +84,4 @@ ZQR_INLINE bool begin(T alpha, int lenx, const T*& x, int incx, T beta, int leny
     return !(alpha == 0);
 }
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -4,7 +4,7 @@
 #include "blas/level2/product.h"
 #include <utility>
 
-namespace zqr {
+namespace zqr::blas {
 
 // ---- The order of a row's sum
 
@@ -64,7 +64,7 @@ template <class T> struct Rows {
 
     const T* guide(const T*) const { return p; }
 
-    template <class At> ZQR_INLINE Pack<T> load(At at) const { return zqr::load(at, (const T*)p, inc); }
+    template <class At> ZQR_INLINE Pack<T> load(At at) const { return blas::load(at, (const T*)p, inc); }
     template <class At> ZQR_INLINE void store(At at, Pack<T> a) { inc == 1 ? at.store(p, a) : at.store(p, inc, a); }
 };
 template <class T> ZQR_INLINE void split(Rows<T>&) {}
@@ -166,4 +166,4 @@ template <int... widths, class Step> ZQR_INLINE void in_blocks(int from, int to,
     (take(std::integral_constant<int, widths>{}), ...);
 }
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -1,7 +1,7 @@
 // Products with a symmetric or Hermitian matrix in full or packed storage.
 #include "blas/level2/triangle.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 template <class T> constexpr Recipe full(bool upper, bool unit)
@@ -105,4 +105,4 @@ void symv_columns(const char* uplo, const int* n, const int* from, const int* to
 ZQR_SD(REAL)
 ZQR_CZ(COMPLEX)
 
-} // namespace zqr
+} // namespace zqr::blas

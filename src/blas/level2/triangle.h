@@ -4,7 +4,7 @@
 
 #include "blas/level2/sweep.h"
 
-namespace zqr {
+namespace zqr::blas {
 
 // Which address tells where whole registers begin: a column of the block, y, or none, and all rows go singly.
 enum Guide { on_y = -1, none = -2 };
@@ -80,4 +80,4 @@ ZQR_INLINE void add_block(int j, int from, int to, Pack<T> alpha, const Column& 
     }
 }
 
-} // namespace zqr
+} // namespace zqr::blas

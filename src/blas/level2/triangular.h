@@ -5,7 +5,7 @@
 #include "blas/level2/sweep.h"
 #include <emmintrin.h>
 
-namespace zqr {
+namespace zqr::blas {
 
 struct Options {
     bool upper, plain, conjugate, unit;
@@ -230,4 +230,4 @@ ZQR_INLINE void solve_transposed_block(int j, int from, int to, const Options& h
     finish_block<upper>(j, how, s, column, x, inc);
 }
 
-} // namespace zqr
+} // namespace zqr::blas

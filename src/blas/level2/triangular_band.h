@@ -4,7 +4,7 @@
 #include "blas/level2/triangular.h"
 #include <zqr/blas.h>
 
-namespace zqr {
+namespace zqr::blas {
 
 // The rows that column j has beside its diagonal.
 struct Range { int from, to; };
@@ -56,4 +56,4 @@ void by_columns(bool upper, bool forward, int n, int k, Full<const T> column, T*
     }
 }
 
-} // namespace zqr
+} // namespace zqr::blas

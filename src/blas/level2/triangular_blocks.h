@@ -4,7 +4,7 @@
 #include "blas/blocks.h"
 #include "blas/level2/triangular.h"
 
-namespace zqr {
+namespace zqr::blas {
 
 // y := alpha op(A) x + beta y. The last argument is the length of trans.
 template <class T>
@@ -41,4 +41,4 @@ ZQR_INLINE void by_blocks(int size, const Options& how, bool solve, const char* 
     });
 }
 
-} // namespace zqr
+} // namespace zqr::blas

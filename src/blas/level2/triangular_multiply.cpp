@@ -1,13 +1,13 @@
 // x := op(A) x for a triangle in full or packed storage.
 #include "blas/level2/triangular_blocks.h"
 
-#define GEMV(l, T) extern "C" zqr::Gemv<T> zqr_blas_r7v_x##l##gemv;
-namespace zqr {
+#define GEMV(l, T) extern "C" blas::Gemv<T> zqr_blas_r7v_x##l##gemv;
+namespace zqr::blas {
 ZQR_SDCZ(GEMV)
 }
 #undef GEMV
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // How A x adds. The rounding follows from these tables alone.
@@ -196,4 +196,4 @@ void tpmv(const char* uplo, const char* trans, const char* diag, const int* n, c
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##tpmv, tpmv<T>)
 ZQR_SDCZ(NAMES)
 
-} // namespace zqr
+} // namespace zqr::blas

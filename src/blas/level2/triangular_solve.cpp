@@ -2,13 +2,13 @@
 #include "blas/level2/triangular_blocks.h"
 
 // These may run on several threads.
-#define GEMV(l, T) extern "C" zqr::Gemv<T> zqr_blas_##l##gemv;
-namespace zqr {
+#define GEMV(l, T) extern "C" blas::Gemv<T> zqr_blas_##l##gemv;
+namespace zqr::blas {
 ZQR_SDCZ(GEMV)
 }
 #undef GEMV
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 enum class Storage { full, packed };
@@ -92,4 +92,4 @@ ZQR_CZ(BLOCKS_C)
 #define NAMES(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_##l##tpsv, tpsv<T>)
 ZQR_SDCZ(NAMES)
 
-} // namespace zqr
+} // namespace zqr::blas

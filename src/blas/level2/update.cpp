@@ -2,7 +2,7 @@
 #include "blas/level2/product.h"
 #include <cmath>
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // Calls step(at) for the rows of some columns; the next ones lie `next` after them. Short columns have their own loop:
@@ -232,4 +232,4 @@ void spr2(const char* uplo, const int* n, const T* alpha, const T* x, const int*
 ZQR_SD(REAL)
 ZQR_CZ(COMPLEX)
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -3,7 +3,7 @@
 #include "blas/level3/factors.h"
 #include "common/simd.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // Callers of the recursion bring their own table.
@@ -161,4 +161,4 @@ ZQR_EXPORT_AS(zqr_blas_r7v_dsyrk_ln, diagonal_square<false, true>)
 ZQR_EXPORT_AS(zqr_blas_r7v_dsyrk_ut, diagonal_square<true, false>)
 ZQR_EXPORT_AS(zqr_blas_r7v_dsyrk_lt, diagonal_square<false, false>)
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -3,7 +3,7 @@
 
 #include "blas/level3/l3.h"
 
-namespace zqr {
+namespace zqr::blas {
 
 // The product alpha op(A) op(B), of which any rectangle can be had.
 template <class T> struct Factors {
@@ -23,4 +23,4 @@ template <class T> struct Factors {
     }
 };
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -3,7 +3,7 @@
 #include "blas/level3/factors.h"
 #include "common/simd.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // Negative increments go back from the first element. The letters T and N both leave a vector as it is.
@@ -13,7 +13,7 @@ void gemmger(const char* transa, const char* transb, const int* m, const int* n,
 {
     if (*m < 1 || *n < 1) return;
     if (*alpha == 0) return scale_matrix(*m, *n, *beta_, c, *ldc);
-    const bool conj_x = op<T>(transa) == Op::conjugated, conj_y = op<T>(transb) == Op::conjugated;
+    const bool conj_x = op<T>(transa) == Op::adjoint, conj_y = op<T>(transb) == Op::adjoint;
     const int incx = *incx_;
     const T beta = *beta_;
     const bool clear = beta == 0, keep = beta == 1;
@@ -31,4 +31,4 @@ void gemmger(const char* transa, const char* transb, const int* m, const int* n,
 #define GEMMGER(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemmger, gemmger<T>)
 ZQR_SDCZ(GEMMGER)
 
-} // namespace zqr
+} // namespace zqr::blas

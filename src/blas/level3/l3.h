@@ -3,8 +3,9 @@
 
 #include "blas/blocks.h"
 #include "blas/gemm/desc.h"
+#include "common/memory.h"
 
-namespace zqr {
+namespace zqr::blas {
 
 // C = beta C, all of it; beta 0 clears it unread.
 #define SCALE(l, T)                                                           \
@@ -44,4 +45,4 @@ void add_triangle(bool upper, int n, const T* w, int ldw, T* c, int ldc)
     }
 }
 
-} // namespace zqr
+} // namespace zqr::blas

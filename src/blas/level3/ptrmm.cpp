@@ -3,7 +3,7 @@
 #include "blas/level2/product.h"
 #include "blas/level3/trmm.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 constexpr int diagonal_block = 128, longest_block = 1024;
@@ -81,4 +81,4 @@ void copya(const char* uplo, const char* diag, int rectangle, int distance, int 
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##ptrmm_copya, copya<T>)
 ZQR_SD(EXPORTS)
 
-} // namespace zqr
+} // namespace zqr::blas

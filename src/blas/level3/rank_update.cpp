@@ -2,7 +2,7 @@
 #include "blas/level3/factors.h"
 #include "blas/level3/triangular_tile.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // C += the product on one triangle of a square, which passes through w. The rounding is that of the double complex
@@ -131,4 +131,4 @@ ZQR_SDCZ(BOTH)
 ZQR_EXPORT_AS(zqr_blas_r7v_xcher2k, rank_2k<Cx<float>, float>)
 ZQR_EXPORT_AS(zqr_blas_r7v_xzher2k, rank_2k<Cx<double>, double>)
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -3,7 +3,7 @@
 #include "blas/level3/factors.h"
 #include "common/simd.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // Fills W from the stored triangle of a square on the diagonal: copy(from, to, mirror) for each element. It goes a few
@@ -105,4 +105,4 @@ using Routine = void(const char* side, const char* uplo, const int* m, const int
 ZQR_SDCZ(SYMM)
 ZQR_CZ(HEMM)
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -6,7 +6,7 @@
 #include "common/simd.h"
 #include <type_traits>
 
-namespace zqr {
+namespace zqr::blas {
 
 template <class T> using Vector = typename Pack<T>::Vector;
 
@@ -79,4 +79,4 @@ template <bool left, class T, class Tile> void run_tiles(const TriangularSystem<
     run(i, sides - i);
 }
 
-} // namespace zqr
+} // namespace zqr::blas

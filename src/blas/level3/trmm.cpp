@@ -2,7 +2,7 @@
 #include "blas/level3/trmm.h"
 #include "blas/level3/triangular_tile.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // Larger triangles are halved.
@@ -120,10 +120,10 @@ ZQR_EXPORT_AS(zqr_blas_r7v_ctrmm_l2, trmm<Cx<float>, false>)
 #define DIAGONAL_BLOCKS(l, T)                                                            \
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##trmln, diagonal_block<T, true, Op::plain>)           \
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##trmlt, diagonal_block<T, true, Op::transposed>)      \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##trmlc, diagonal_block<T, true, Op::conjugated>)      \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##trmlc, diagonal_block<T, true, Op::adjoint>)      \
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##trmrn, diagonal_block<T, false, Op::plain>)          \
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##trmrt, diagonal_block<T, false, Op::transposed>)     \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##trmrc, diagonal_block<T, false, Op::conjugated>)
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##trmrc, diagonal_block<T, false, Op::adjoint>)
 ZQR_CZ(DIAGONAL_BLOCKS)
 
-} // namespace zqr
+} // namespace zqr::blas

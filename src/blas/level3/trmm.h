@@ -3,7 +3,7 @@
 
 #include "blas/level3/trsm.h"
 
-namespace zqr {
+namespace zqr::blas {
 
 template <class T> void multiply(const TriangularSystem<T>&, T alpha);
 // With a real triangle packed by columns, and no memory.
@@ -12,7 +12,7 @@ template <class T> void multiply_packed(const TriangularSystem<T>&, T alpha);
 // Unlike a solve, for which unknown letters conjugate.
 ZQR_INLINE Op op_of_product(const char* transa)
 {
-    return is(transa, 'N') ? Op::plain : is(transa, 'C') ? Op::conjugated : Op::transposed;
+    return is(transa, 'N') ? Op::plain : is(transa, 'C') ? Op::adjoint : Op::transposed;
 }
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -3,7 +3,7 @@
 #include "blas/level2/product.h"
 #include "blas/level3/trmm.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 // B = op(A) B, one or two rows at a time. These gather the terms of the rows after them, in as many sums as a register
@@ -120,4 +120,4 @@ LEFT_BLOCKS(zqr_blas_r7v_dtrmml2x2, double)
 ZQR_EXPORT_AS(zqr_blas_r7v_strmm_inn, inner<float>)
 ZQR_EXPORT_AS(zqr_blas_r7v_dtrmm_inn, inner<double>)
 
-} // namespace zqr
+} // namespace zqr::blas

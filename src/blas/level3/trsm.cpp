@@ -6,7 +6,7 @@
 #include <type_traits>
 #include <zqr/blas.h>
 
-namespace zqr {
+namespace zqr::blas {
 
 #define VECTOR_SOLVER(name, T) static constexpr auto vector_solver(T) { return name; }
 VECTOR_SOLVER(zqr_blas_r7v_strsv, float)
@@ -82,7 +82,7 @@ template <class T> void trsm(ARGUMENTS(T))
     constexpr bool alpha_last = sizeof(T) == 16;
     if (!alpha_last) scale_matrix(s.m, s.n, *alpha, s.b, s.ldb);
     const int sides = s.right_hand_sides();
-    if (sides <= 2 && (s.left || s.op != Op::conjugated))
+    if (sides <= 2 && (s.left || s.op != Op::adjoint))
         s.by_blocks(32, sides, solve_vectors<T>);  // in less time than it takes to arrange A for many
     else solve(s);
     if constexpr (alpha_last) zqr_blas_r7v_zgemm_mscale(m, n, alpha, b, ldb);
@@ -151,4 +151,4 @@ ZQR_EXPORT_AS(zqr_blas_r7v_ctrsm_l2, from_level<Cx<float>, 2>)
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##trsmrt, diagonal_block<T, 'R', 0, 'T'>)
 LEFT_BLOCKS(s, float) ZQR_CZ(LEFT_BLOCKS) ZQR_CZ(RIGHT_BLOCKS)
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -4,7 +4,7 @@
 #include "blas/gemm/pack.h"
 #include "blas/level3/l3.h"
 
-namespace zqr {
+namespace zqr::blas {
 
 // op(A) X = B with A on the left, or X op(A) = B. X replaces B, which has m rows and n columns.
 template <class T> struct TriangularSystem {
@@ -26,7 +26,7 @@ template <class T> struct TriangularSystem {
     ZQR_INLINE T factor(int i, int k) const
     {
         const T t = op == Op::plain ? a[i + k * lda] : a[k + i * lda];
-        return op == Op::conjugated ? conj(t) : t;
+        return op == Op::adjoint ? conj(t) : t;
     }
 
     // The system of `size` unknowns and `count` right-hand sides, from the given ones on.
@@ -78,4 +78,4 @@ void solve_panel(const TriangularSystem<double>&);
 // X alpha by plain loops, which divide by the diagonal even where its reciprocals overflow.
 template <class T> void solve_unblocked(const TriangularSystem<T>&, T alpha);
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -2,7 +2,7 @@
 #include "blas/level3/trsm.h"
 #include "common/simd.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 using System = TriangularSystem<double>;
@@ -165,4 +165,4 @@ ZQR_EXPORT_AS(zqr_blas_r7v_dgtrat_dtrsm, pack_entry<true>)
     ZQR_EXPORT_AS(zqr_blas_r7v_dgemm_nn_##rows##x##steps##_m1_1_u, update_entry<rows, steps>)
 UPDATES(4, 4) UPDATES(4, 8) UPDATES(4, 16) UPDATES(4, 32) UPDATES(8, 8) UPDATES(8, 16) UPDATES(16, 16) UPDATES(16, 32)
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -2,16 +2,16 @@
 // takes the same steps. Callers rely on the rounding: in which order the terms of an unknown add up is settled once for
 // all right-hand sides.
 #include "blas/level3/triangular_tile.h"
-#include "lapack/division.h"
+#include "common/division.h"
 #include <cmath>
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
-template <class T> T reciprocal(T d, Op) { return lapack::quotient(T(1), d); }
+template <class T> T reciprocal(T d, Op) { return zqr::quotient(T(1), d); }
 template <> Cx<double> reciprocal(Cx<double> d, Op op)
 {
-    if (op != Op::conjugated) return lapack::quotient(Cx<double>(1), d);
+    if (op != Op::adjoint) return zqr::quotient(Cx<double>(1), d);
     const bool by_real = std::abs(d.re) > std::abs(d.im);
     const double large = by_real ? d.re : d.im, small = by_real ? d.im : d.re;
     const double ratio = small / large, q = 1 / (large + small * ratio);
@@ -24,7 +24,7 @@ template <class T> int period(bool left, Op op, int order, bool odd)
 {
     if (!is_complex<T>) return 1;
     if (sizeof(T) == 8) return left || op == Op::plain ? 1 : 2;
-    return odd && (left || order > 5) && op != Op::conjugated ? 4 : 1;
+    return odd && (left || order > 5) && op != Op::adjoint ? 4 : 1;
 }
 
 // How many terms of an unknown go into each sum, and how many of them are then added to all sums together. The last
@@ -136,4 +136,4 @@ template <class T> void solve_small(const TriangularSystem<T>& s)
 #define INSTANCE(l, T) template void solve_small(const TriangularSystem<T>&);
 ZQR_SDCZ(INSTANCE)
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -1,8 +1,8 @@
 #include "blas/level3/trsm.h"
 #include "common/simd.h"
-#include "lapack/division.h"
+#include "common/division.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 template <class T> void subtract_multiple(int n, T t, const T* x, T* y)
@@ -25,9 +25,9 @@ template <class T> void solve_left_column(const TriangularSystem<T>& s, T alpha,
         const T* column = s.a + i * s.lda;
         if (s.op != Op::plain) {
             const int solved = s.upper ? 0 : i + 1;
-            b[i] = subtract_dot(s.m - 1 - x.left, alpha * b[i], column + solved, b + solved, s.op == Op::conjugated);
+            b[i] = subtract_dot(s.m - 1 - x.left, alpha * b[i], column + solved, b + solved, s.op == Op::adjoint);
         }
-        if (!s.unit) b[i] = lapack::quotient(b[i], s.factor(i, i));
+        if (!s.unit) b[i] = zqr::quotient(b[i], s.factor(i, i));
         if (s.op == Op::plain) subtract_multiple(x.left, b[i], column + x.rest, b + x.rest);
     });
 }
@@ -43,7 +43,7 @@ template <class T> void solve_right(const TriangularSystem<T>& s)
         }
         if (s.unit) return;
         const T d = s.factor(j, j);
-        for (int i = 0; i < s.m; i++) b[i] = lapack::quotient(b[i], d);
+        for (int i = 0; i < s.m; i++) b[i] = zqr::quotient(b[i], d);
     });
 }
 } // namespace
@@ -60,4 +60,4 @@ template <class T> void solve_unblocked(const TriangularSystem<T>& s, T alpha)
 #define INSTANCE(l, T) template void solve_unblocked(const TriangularSystem<T>&, T);
 ZQR_SDCZ(INSTANCE)
 
-} // namespace zqr
+} // namespace zqr::blas

@@ -3,7 +3,7 @@
 #include "blas/level3/factors.h"
 #include "common/simd.h"
 
-namespace zqr {
+namespace zqr::blas {
 namespace {
 
 template <class T> ZQR_INLINE T times(Real<T> f, T t)
@@ -47,7 +47,7 @@ template <class T, class Alpha, class Beta, int products> struct TriangleUpdate 
                     const Product& q = product[p];
                     const T y = q.op_y == Op::plain ? q.y[l + j * q.ldy] : q.y[j + l * q.ldy];
                     zero = zero && y == 0;
-                    const T t = times(hermitian && p ? conj(alpha) : alpha, q.op_y == Op::conjugated ? conj(y) : y);
+                    const T t = times(hermitian && p ? conj(alpha) : alpha, q.op_y == Op::adjoint ? conj(y) : y);
                     factor[p] = all(t);
                 }
                 if (zero) continue;
@@ -73,7 +73,7 @@ template <class T, class Alpha, class Beta, int products> struct TriangleUpdate 
         sweep<T>(k, in_order ? -1 : boundary, [&](auto at) {
             for (int p = 0; p < products; p++) {
                 const Product& q = product[p];
-                const bool opposite = (q.op_x == Op::conjugated) != (q.op_y == Op::conjugated);
+                const bool opposite = (q.op_x == Op::adjoint) != (q.op_y == Op::adjoint);
                 const Pack<T> y = q.op_y == Op::plain ? at.load(q.y + j * q.ldy) : at.load(q.y + j, q.ldy);
                 for (int r = 0; r < rows; r++)
                     sums[p * rows + r] += conj(at.load(q.x + (i + r) * q.ldx), opposite) * y;
@@ -81,7 +81,7 @@ template <class T, class Alpha, class Beta, int products> struct TriangleUpdate 
         }, sums);
         for (int r = 0; r < rows; r++) {
             T s = sums[r].first();
-            if (product[0].op_y == Op::conjugated) s = conj(s);
+            if (product[0].op_y == Op::adjoint) s = conj(s);
             if (products == 2 && !hermitian) s += sums[rows + r].first();
             T &to = c[i + r + j * ldc], sum = times(alpha, s);
             if (!(beta == 0)) sum = times(beta, to) + sum;
@@ -116,7 +116,7 @@ void rank_k(const char* uplo, const char* trans, const int* n, const int* k, con
             const int* lda, const Scalar* beta, T* c, const int* ldc)
 {
     using Update = TriangleUpdate<T, Scalar, Scalar, 1>;
-    const Op across = Update::hermitian ? Op::conjugated : Op::transposed;
+    const Op across = Update::hermitian ? Op::adjoint : Op::transposed;
     const bool plain = is(trans, 'N');
     const Op left = plain ? Op::plain : across, right = plain ? across : Op::plain;
     Update{is(uplo, 'U'), *n, *k, *alpha, {{left, right, a, *lda, a, *lda}}, true, *beta, c, *ldc}.run();
@@ -127,7 +127,7 @@ void rank_2k(const char* uplo, const char* trans, const int* n, const int* k, co
              const int* lda, const T* b, const int* ldb, const Beta* beta, T* c, const int* ldc)
 {
     using Update = TriangleUpdate<T, T, Beta, 2>;
-    const Op across = Update::hermitian ? Op::conjugated : Op::transposed;
+    const Op across = Update::hermitian ? Op::adjoint : Op::transposed;
     const bool plain = is(trans, 'N');
     const Op left = plain ? Op::plain : across, right = plain ? across : Op::plain;
     Update{is(uplo, 'U'), *n, *k, *alpha, {{left, right, a, *lda, b, *ldb}, {left, right, b, *ldb, a, *lda}}, true,
@@ -217,4 +217,4 @@ ZQR_SDCZ(GEMMT)
 ZQR_SDCZ(SYMM)
 ZQR_CZ(HEMM)
 
-} // namespace zqr
+} // namespace zqr::blas

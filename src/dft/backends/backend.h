@@ -5,7 +5,7 @@
 #include "services/core.h"
 #include <utility>
 
-namespace zqr {
+namespace zqr::dft {
 
 // A Plan starts as zeros and offers
 //     static bool accepts(const DftNode*);
@@ -53,9 +53,9 @@ private:
     }
 };
 
-} // namespace zqr
+} // namespace zqr::dft
 
 #define ZQR_BACKEND(name, ...)                                                                     \
-    extern "C" __attribute__((visibility("default"))) const zqr::BackendRecord zqr_dft_r7v_##name; \
-    const zqr::BackendRecord zqr_dft_r7v_##name = {zqr::Backend<__VA_ARGS__>::commit,              \
-                                                   zqr::Backend<__VA_ARGS__>::detach};
+    extern "C" __attribute__((visibility("default"))) const zqr::dft::BackendRecord zqr_dft_r7v_##name; \
+    const zqr::dft::BackendRecord zqr_dft_r7v_##name = {zqr::dft::Backend<__VA_ARGS__>::commit,              \
+                                                   zqr::dft::Backend<__VA_ARGS__>::detach};

@@ -1,7 +1,7 @@
 // Complex transforms of any rank over a batch.
 #include "dft/backends/lines.h"
 
-namespace zqr {
+namespace zqr::dft {
 namespace {
 
 // ---- Whole transforms
@@ -16,9 +16,8 @@ int split_lines(DftNode* node, Lines<T> from, T* from_im, Lines<T> to, T* to_im,
     const int n = from.n,
               block = direct || !(from.interleaved() || to.interleaved()) ? 1 : std::min<int>(count, 128 / sizeof(T));
     const int pitch = line_pitch(from.bytes()) / sizeof(T);
-    Scratch memory;
-    T* re = direct ? nullptr : (T*)memory.get(uint64_t(2) * block * pitch * sizeof(T));
-    if (!direct && !re) return DFTI_MEMORY_ERROR;
+    const Scratch<T> re(direct ? 0 : uint64_t(2) * block * pitch);
+    if (!re) return DFTI_MEMORY_ERROR;
     T* im = re + block * pitch;
 
     for (int v = 0; v < count; v += block) {
@@ -28,13 +27,13 @@ int split_lines(DftNode* node, Lines<T> from, T* from_im, Lines<T> to, T* to_im,
             if (const int status = kernel(source, target, node, work)) return status;
             continue;
         }
-        gather_lines(n, m, re, pitch, from.data + in, from.stride, from.dist);
+        gather_lines(n, m, +re, pitch, from.data + in, from.stride, from.dist);
         gather_lines(n, m, im, pitch, from_im + in, from.stride, from.dist);
         for (int r = 0; r < m; r++) {
             T* row[2] = {re + r * pitch, im + r * pitch};
             if (const int status = kernel(row, row, node, work)) return status;
         }
-        scatter_lines(n, m, re, pitch, to.data + out, to.stride, to.dist);
+        scatter_lines(n, m, +re, pitch, to.data + out, to.stride, to.dist);
         scatter_lines(n, m, im, pitch, to_im + out, to.stride, to.dist);
     }
     return 0;
@@ -99,4 +98,4 @@ int plane(Cx<T>* data, const int* stride0, const int* stride1, DimensionKernel k
     ZQR_EXPORT_AS(zqr_dft_r7v_x##t##dft2d_out, plane_out<T>)
 PRECISION(c, float) PRECISION(z, double)
 
-} // namespace zqr
+} // namespace zqr::dft

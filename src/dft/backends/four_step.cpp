@@ -9,7 +9,7 @@
 #include <numbers>
 #include <utility>
 
-namespace zqr {
+namespace zqr::dft {
 namespace {
 
 enum WorkspaceMode { shared_buffer = 0, no_buffer = 1, no_buffer_transposed = -1 };
@@ -162,10 +162,9 @@ int transform_columns(DftNode* node, int n1, int stride, Cx<T>* in, Cx<T>* out, 
     const bool transposed = plan->mode == shared_buffer;
     // Otherwise the columns are contiguous already and stay where they are.
     const bool gathered = transposed || (plan->mode == no_buffer && node->placement != DFTI_INPLACE);
-    Scratch memory;
-    Cx<T>* rows = nullptr;
-    if (gathered && !(rows = (Cx<T>*)memory.get(uint64_t(std::min(count, block<T>)) * plan->ld1 * sizeof(Cx<T>))))
-        return DFTI_MEMORY_ERROR;
+    const Scratch<Cx<T>> memory(gathered ? uint64_t(std::min(count, block<T>)) * plan->ld1 : 0);
+    if (!memory) return DFTI_MEMORY_ERROR;
+    Cx<T>* rows = memory;
 
     for (int c = 0; c < count; c += block<T>) {
         const int m = std::min(block<T>, count - c), ld = gathered ? plan->ld1 : n1;
@@ -185,17 +184,16 @@ template <class T>
 int transform_rows(Cx<T>* data, int stride, int n, int ld, DimensionKernel kernel, int count, DftNode* child,
                    void* work, T scale)
 {
-    Scratch memory;
-    auto* rows = (Cx<T>*)memory.get(uint64_t(std::min(count, block<T>)) * ld * sizeof(Cx<T>));
+    const Scratch<Cx<T>> rows(uint64_t(std::min(count, block<T>)) * ld);
     if (!rows) return DFTI_MEMORY_ERROR;
     for (int i = 0; i < count; i += block<T>) {
         const int m = std::min(block<T>, count - i);
-        gather_lines(n, m, rows, ld, data + i, stride, 1);
+        gather_lines(n, m, +rows, ld, data + i, stride, 1);
         for (Cx<T>* row = rows; row < rows + m * ld; row += ld) {
             if (const int status = kernel(row, row, child, work)) return status;
-            if (scale != 1) zqr::scale((T*)row, 2 * n, scale);
+            if (scale != 1) signal::scale((T*)row, 2 * n, scale);
         }
-        scatter_lines(n, m, rows, ld, data + i, stride, 1);
+        scatter_lines(n, m, +rows, ld, data + i, stride, 1);
     }
     return 0;
 }
@@ -204,19 +202,23 @@ int transform_rows(Cx<T>* data, int stride, int n, int ld, DimensionKernel kerne
 
 // The plan's buffer, or one of its own while another call has that.
 template <class T> class Buffer {
-    FourStepPlan<T>* plan;
-    Scratch own;
+    FourStepPlan<T>* const plan;
+    const Work<Cx<T>> own;
+
+    static FourStepPlan<T>* take(FourStepPlan<T>* p)
+    {
+        Locked lock(p->lock);
+        if (p->busy) return nullptr;
+        p->busy = 1;
+        return p;
+    }
 
 public:
-    Cx<T>* data;
+    Cx<T>* const data;
 
-    explicit Buffer(FourStepPlan<T>* p) : plan(nullptr)
+    explicit Buffer(FourStepPlan<T>* p)
+        : plan(take(p)), own(plan ? 0 : uint64_t(p->n1) * p->ld2), data(plan ? plan->buffer : +own)
     {
-        {
-            Locked lock(p->lock);
-            if (!p->busy) plan = p, p->busy = 1;
-        }
-        data = plan ? plan->buffer : (Cx<T>*)own.get(uint64_t(p->n1) * p->ld2 * sizeof(Cx<T>));
     }
     ~Buffer()
     {
@@ -235,9 +237,7 @@ template <class T, bool backward> int transform(void* in, void* out, DftNode* no
     const DimensionKernel kernel1 = child1->kernels[complex_kind<T>][backward], kernel2 = child2->kernels[complex_kind<T>][backward];
     const T scale = commit_scale<T, backward>(node);
 
-    Scratch memory;
-    const unsigned work_size = std::max(child1->dimension_work_size, child2->dimension_work_size);
-    void* work = memory.get(work_size);
+    const Scratch<char> work(std::max(child1->dimension_work_size, child2->dimension_work_size));
     if (!work) return DFTI_MEMORY_ERROR;
 
     if (plan->mode != shared_buffer) {
@@ -261,7 +261,7 @@ template <class T, bool backward> int transform(void* in, void* out, DftNode* no
         for (int r = 0; r < m; r++) {
             Cx<T>* row = rows + r * plan->ld2;
             if (const int status = kernel2(row, row, child2, work)) return status;
-            if (scale != 1) zqr::scale((T*)row, 2 * n2, scale);
+            if (scale != 1) signal::scale((T*)row, 2 * n2, scale);
         }
         scatter_lines(n2, m, rows, plan->ld2, to + i, n1, 1);
     }
@@ -278,4 +278,4 @@ template <class T, bool backward> int transform(void* in, void* out, DftNode* no
     ZQR_EXPORT_AS(zqr_dft_r7v_x##t##_4step_3, transform_rows<T>)
 EXPORT(c, float) EXPORT(z, double)
 
-} // namespace zqr
+} // namespace zqr::dft

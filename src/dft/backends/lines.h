@@ -1,33 +1,18 @@
 // The line engine: runs dimension kernels, which want contiguous lines, over strided arrays of any rank.
 #pragma once
 
+#include "common/memory.h"
 #include "dft/backends/moves.h"
 #include "dft/backends/plan_kernels.h"
 #include "dft/codelets/kernels.h"
 #include "dft/dfti/node.h"
-#include "services/core.h"
 #include "signal/codelets/codelets.h"
 #include <algorithm>
 
-namespace zqr {
+namespace zqr::dft {
 
 // Memory of one call, on the stack if it is small.
-class Scratch {
-    alignas(64) char small[16384];
-    void* large = nullptr;
-
-public:
-    Scratch() {}
-    Scratch(const Scratch&) = delete;
-    ~Scratch() { if (large) zqr_serv_deallocate(large); }
-
-    // Once per object; null without memory.
-    void* get(uint64_t bytes)
-    {
-        if (bytes < sizeof small) return small;
-        return large = bytes > INT32_MAX ? nullptr : zqr_serv_allocate(bytes, 4096);
-    }
-};
+template <class T> using Scratch = Work<T, 16384>;
 
 // Equally spaced lines of n elements: element i of line v is data[v * dist + i * stride].
 template <class T> struct Lines {
@@ -119,15 +104,14 @@ int run_lines(Lines<const In> from, Lines<Out> to, int count, const LineKernel<I
     const bool interleaved = from.interleaved() || to.interleaved();
     const int block = std::min<int>(count, interleaved ? 128 / sizeof(In) : 1);
     const uint64_t pitch = line_pitch(std::max(from.bytes(), to.bytes()));
-    Scratch memory;
-    char* rows = (char*)memory.get(block * pitch);
+    const Scratch<char> rows(block * pitch);
     if (!rows) return DFTI_MEMORY_ERROR;
-    const Lines<const In> in = {(const In*)rows, from.n, 1, int(pitch / sizeof(In))};
-    const Lines<Out> out = {(Out*)rows, to.n, 1, int(pitch / sizeof(Out))};
+    const Lines<const In> in = {(const In*)+rows, from.n, 1, int(pitch / sizeof(In))};
+    const Lines<Out> out = {(Out*)+rows, to.n, 1, int(pitch / sizeof(Out))};
 
     for (int v = 0; v < count; v += block) {
         const int m = std::min(block, count - v);
-        gather_lines(from.n, m, (In*)rows, in.dist, from[v], from.stride, from.dist);
+        gather_lines(from.n, m, (In*)+rows, in.dist, from[v], from.stride, from.dist);
         int status = 0;
         for (int r = 0; r < m && !status; r += 2) {
             // A part of the next block; that is up to a tenth of the time of large arrays.
@@ -138,7 +122,7 @@ int run_lines(Lines<const In> from, Lines<Out> to, int count, const LineKernel<I
             status = transform(in, out, r, std::min(2, m - r));
         }
         if (status) return status;
-        scatter_lines(to.n, m, (const Out*)rows, out.dist, to[v], to.stride, to.dist);
+        scatter_lines(to.n, m, (const Out*)+rows, out.dist, to[v], to.stride, to.dist);
     }
     return 0;
 }
@@ -225,4 +209,4 @@ private:
     }
 };
 
-} // namespace zqr
+} // namespace zqr::dft

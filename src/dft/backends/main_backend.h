@@ -3,9 +3,9 @@
 
 #include "dft/dfti/node.h"
 
-namespace zqr {
+namespace zqr::dft {
 
 void install_compute_entries(DftNode*, bool md);
 void install_plane_pass(DftNode*);
 
-} // namespace zqr
+} // namespace zqr::dft

@@ -9,13 +9,13 @@
 
 extern "C" {
 #define ZQR_FOUR_STEP(t)                                                                              \
-    int zqr_dft_r7v_x##t##_init_data_1d_via_2d(zqr::DftNode* dimension, zqr::DftNode* head);          \
-    int zqr_dft_r7v_x##t##_1d_via_2d_f(void* in, void* out, zqr::DftNode*, void* work);               \
-    int zqr_dft_r7v_x##t##_1d_via_2d_b(void* in, void* out, zqr::DftNode*, void* work);
+    int zqr_dft_r7v_x##t##_init_data_1d_via_2d(zqr::dft::DftNode* dimension, zqr::dft::DftNode* head);          \
+    int zqr_dft_r7v_x##t##_1d_via_2d_f(void* in, void* out, zqr::dft::DftNode*, void* work);               \
+    int zqr_dft_r7v_x##t##_1d_via_2d_b(void* in, void* out, zqr::dft::DftNode*, void* work);
 ZQR_FOUR_STEP(z) ZQR_FOUR_STEP(c)
 }
 
-namespace zqr {
+namespace zqr::dft {
 namespace {
 
 template <bool wide> using Number = std::conditional_t<wide, double, float>;
@@ -290,4 +290,4 @@ ZQR_EXPORT int zqr_dft_r7v_rvo_can_scale(const DftNode* node, int* flag)
 
 ZQR_EXPORT int zqr_dft_r7v_c_fft_init(int a, int b) { return a || b; }
 
-} // namespace zqr
+} // namespace zqr::dft

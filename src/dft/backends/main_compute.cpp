@@ -4,26 +4,26 @@
 
 extern "C" {
 #define ZQR_DRIVERS(t, direction)                                                                                 \
-    int zqr_dft_r7v_x##t##direction(zqr::DftNode*, void* data, int count, void* work);                            \
-    int zqr_dft_r7v_x##t##direction##_out(zqr::DftNode*, const void* in, void* out, int count, void* work);       \
-    int zqr_dft_compute_##direction##_##t##_par(zqr::DftNode**, void* data, void* work);                          \
-    int zqr_dft_compute_##direction##_##t##_out_par(zqr::DftNode**, const void* in, void* out, void* work);
+    int zqr_dft_r7v_x##t##direction(zqr::dft::DftNode*, void* data, int count, void* work);                            \
+    int zqr_dft_r7v_x##t##direction##_out(zqr::dft::DftNode*, const void* in, void* out, int count, void* work);       \
+    int zqr_dft_compute_##direction##_##t##_par(zqr::dft::DftNode**, void* data, void* work);                          \
+    int zqr_dft_compute_##direction##_##t##_out_par(zqr::dft::DftNode**, const void* in, void* out, void* work);
 ZQR_DRIVERS(c, forward) ZQR_DRIVERS(c, backward) ZQR_DRIVERS(z, forward) ZQR_DRIVERS(z, backward)
 ZQR_DRIVERS(s, forward) ZQR_DRIVERS(s, backward) ZQR_DRIVERS(d, forward) ZQR_DRIVERS(d, backward)
 #define ZQR_COMPLEX_SPECTRUM(t, direction)                                                                        \
-    int zqr_dft_r7v_x##t##direction(zqr::DftNode*, const void* in, void* out, int count, void* work);             \
-    int zqr_dft_r7v_x##t##direction##_out(zqr::DftNode*, const void* in, void* out, int count, void* work);       \
-    int zqr_dft_compute_##direction##_##t##_par(zqr::DftNode**, const void* in, void* out, void* work);           \
-    int zqr_dft_compute_##direction##_##t##_out_par(zqr::DftNode**, const void* in, void* out, void* work);
+    int zqr_dft_r7v_x##t##direction(zqr::dft::DftNode*, const void* in, void* out, int count, void* work);             \
+    int zqr_dft_r7v_x##t##direction##_out(zqr::dft::DftNode*, const void* in, void* out, int count, void* work);       \
+    int zqr_dft_compute_##direction##_##t##_par(zqr::dft::DftNode**, const void* in, void* out, void* work);           \
+    int zqr_dft_compute_##direction##_##t##_out_par(zqr::dft::DftNode**, const void* in, void* out, void* work);
 ZQR_COMPLEX_SPECTRUM(sc, forward) ZQR_COMPLEX_SPECTRUM(cs, backward) ZQR_COMPLEX_SPECTRUM(dz, forward) ZQR_COMPLEX_SPECTRUM(zd, backward)
 #define ZQR_PLANES(t)                                                                                              \
-    int zqr_dft_r7v_x##t##dft2d(void* data, const int*, const int*, zqr::DimensionKernel, zqr::DimensionKernel, zqr::DftNode*, void*); \
+    int zqr_dft_r7v_x##t##dft2d(void* data, const int*, const int*, zqr::dft::DimensionKernel, zqr::dft::DimensionKernel, zqr::dft::DftNode*, void*); \
     int zqr_dft_r7v_x##t##dft2d_out(const void* in, void* out, const int*, const int*, const int*, const int*,     \
-                                    zqr::DimensionKernel, zqr::DimensionKernel, zqr::DftNode*, void*);
+                                    zqr::dft::DimensionKernel, zqr::dft::DimensionKernel, zqr::dft::DftNode*, void*);
 ZQR_PLANES(c) ZQR_PLANES(z)
 }
 
-namespace zqr {
+namespace zqr::dft {
 namespace {
 
 // A whole batch, on this thread or by the thread layer.
@@ -44,9 +44,8 @@ int compute_complex(DftNode* node, void* a1, void* a2, void* a3, void* a4)
 {
     constexpr bool wide = sizeof(T) == 8;
     constexpr Drivers run = drivers[wide][backward];
-    Scratch memory;
-    void* work = nullptr;
-    if (node->work_size && !(work = memory.get(node->work_size))) return DFTI_MEMORY_ERROR;
+    const Scratch<char> work(node->work_size);
+    if (!work) return DFTI_MEMORY_ERROR;
 
     // Split data are passed on as the address of {real parts, imaginary parts}.
     const bool split = node->complex_storage == DFTI_REAL_REAL;
@@ -98,9 +97,8 @@ constexpr Drivers packed_drivers[2][2] = {{DRIVERS(s, forward), DRIVERS(s, backw
 template <class T, bool backward, bool out_of_place> int compute_real(DftNode* node, void* a1, void* a2, void*, void*)
 {
     constexpr bool wide = sizeof(T) == 8;
-    Scratch memory;
-    void* work = nullptr;
-    if (node->work_size && !(work = memory.get(node->work_size))) return DFTI_MEMORY_ERROR;
+    const Scratch<char> work(node->work_size);
+    if (!work) return DFTI_MEMORY_ERROR;
 
     // Offsets count complex numbers on the complex side, if there is one.
     const bool packed = node->conjugate_even_storage == DFTI_COMPLEX_REAL;
@@ -170,4 +168,4 @@ REAL_ENTRIES(s, float, 1d) REAL_ENTRIES(s, float, md) REAL_ENTRIES(d, double, 1d
     ZQR_EXPORT_AS(zqr_dft_r7v_compute_bwd_##p##_c2c_##rank##_o, compute_complex<T, true, md, true>)
 ENTRIES(s, float, 1d, false) ENTRIES(s, float, md, true) ENTRIES(d, double, 1d, false) ENTRIES(d, double, md, true)
 
-} // namespace zqr
+} // namespace zqr::dft

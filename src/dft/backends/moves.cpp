@@ -1,7 +1,7 @@
 // Exported copies between strided lines and rows, and strided copies and scalings.
 #include "dft/backends/moves.h"
 
-namespace zqr {
+namespace zqr::dft {
 namespace {
 
 // ---- Real and imaginary parts in two arrays
@@ -52,14 +52,14 @@ template <class T> void scale_vector(const int* n, const Real<T>* alpha, T* x, c
     constexpr int reals = sizeof(T) / sizeof(Real<T>);
     const Real<T> factor = *alpha;
     const int count = *n, inc = *incx;
-    if (inc == 1) return zqr::scale((Real<T>*)x, reals * count, factor);
-    for (int i = 0; i < count; i++) zqr::scale((Real<T>*)(x + i * inc), reals, factor);
+    if (inc == 1) return signal::scale((Real<T>*)x, reals * count, factor);
+    for (int i = 0; i < count; i++) signal::scale((Real<T>*)(x + i * inc), reals, factor);
 }
 
 template <class T> void scale_split(int n, T factor, T* re, T* im)
 {
-    zqr::scale(re, n, factor);
-    zqr::scale(im, n, factor);
+    signal::scale(re, n, factor);
+    signal::scale(im, n, factor);
 }
 
 } // namespace
@@ -94,4 +94,4 @@ EXPORT(dft_scopy, copy<float>) EXPORT(dft_dcopy, copy<double>) EXPORT(dft_ccopy,
 EXPORT(dft_sscal, scale_vector<float>) EXPORT(dft_dscal, scale_vector<double>) EXPORT(dft_csscal, scale_vector<Cx<float>>) EXPORT(dft_zdscal, scale_vector<Cx<double>>)
 EXPORT(scal_ss, scale_split<float>) EXPORT(scal_dd, scale_split<double>)
 
-} // namespace zqr
+} // namespace zqr::dft

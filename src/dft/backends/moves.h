@@ -5,7 +5,8 @@
 #include <cstdlib>
 #include <cstring>
 
-namespace zqr {
+namespace zqr::dft {
+using namespace signal;
 
 // Calls step(i, v) for n elements of m lines. Lines whose elements are interleaved advance together: neighbours share
 // cache lines. The usual numbers of lines become constants, so that their loop is unrolled.
@@ -42,4 +43,4 @@ void scatter_lines(int n, int m, const Element* rows, int pitch, Unit* lines, in
     });
 }
 
-} // namespace zqr
+} // namespace zqr::dft

@@ -6,27 +6,27 @@
 extern "C" {
 #define ZQR_PLANE(t, T)                                                                                    \
     int zqr_dft_r7v_x##t##dft2d_out(const T* in, T* out, const int*, const int*, const int*, const int*,   \
-                                    zqr::DimensionKernel, zqr::DimensionKernel, zqr::DftNode*, void* work);
+                                    zqr::dft::DimensionKernel, zqr::dft::DimensionKernel, zqr::dft::DftNode*, void* work);
 ZQR_PLANE(c, zqr::Cx<float>)
 ZQR_PLANE(z, zqr::Cx<double>)
 #define ZQR_REAL_PLANE(name, In, Out)                                                                      \
     int zqr_dft_r7v_x##name##dft2d(const In* in, Out* out, const int*, const int*, const int*, const int*, \
-                                   zqr::DftNode*, void* work);
+                                   zqr::dft::DftNode*, void* work);
 ZQR_REAL_PLANE(scc, float, zqr::Cx<float>)
 ZQR_REAL_PLANE(dzz, double, zqr::Cx<double>)
 ZQR_REAL_PLANE(ccs, zqr::Cx<float>, float)
 ZQR_REAL_PLANE(zzd, zqr::Cx<double>, double)
 #define ZQR_BY_ROW(t, In, Out)                                                                             \
     int zqr_dft_r7v_##t##_complex_for_real_by_row(                                                         \
-        const In* in, Out* out, const int*, const int*, const int*, const int*, zqr::DftNode*,             \
-        zqr::DimensionKernel, void* block, void* work, int in_first, int out_first, int count);
+        const In* in, Out* out, const int*, const int*, const int*, const int*, zqr::dft::DftNode*,             \
+        zqr::dft::DimensionKernel, void* block, void* work, int in_first, int out_first, int count);
 ZQR_BY_ROW(c, float, float)
 ZQR_BY_ROW(d, double, double)
 ZQR_BY_ROW(cs, zqr::Cx<float>, float)
 ZQR_BY_ROW(zd, zqr::Cx<double>, double)
 }
 
-namespace zqr {
+namespace zqr::dft {
 namespace {
 
 // ---- Lines of one dimension
@@ -112,11 +112,10 @@ int batch_out(DftNode* d, const In* in, Out* out, DimensionKernel kernel, int co
         return block_out<In, read, Out, written>(in, is, out, d->out_stride, kernel, d, count, id, d->output_distance,
                                                  nullptr, 0, work);
     }
-    Scratch memory;
-    auto* rows = (Out*)memory.get(uint64_t(n) * std::max(count, 0) * sizeof(Out));
+    const Scratch<Out> rows(uint64_t(n) * std::max(count, 0));
     if (!rows) return DFTI_MEMORY_ERROR;
     const int status = block_out<In, read, Out, written>(in, is, rows, 1, kernel, d, count, id, n, nullptr, 0, work);
-    if (!status) scatter_lines(n, count, rows, n, out, is, id);
+    if (!status) scatter_lines(n, count, +rows, n, out, is, id);
     return status;
 }
 
@@ -254,4 +253,4 @@ COMPLEX(c, Cx<float>) COMPLEX(z, Cx<double>)
     EXPORT(c##c##r##1_nd_out_par, array_lines_out<Cx<T>, &DftNode::in_stride, &DftNode::in_stride, half_length>)
 REAL(s, c, float, c) REAL(d, z, double, d)
 
-} // namespace zqr
+} // namespace zqr::dft

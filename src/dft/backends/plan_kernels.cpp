@@ -4,7 +4,8 @@
 #include "signal/dft/ctx.h"
 #include "signal/gen/lanes.h"
 
-namespace zqr {
+namespace zqr::dft {
+using namespace signal;
 namespace {
 
 // ---- Complex data
@@ -23,7 +24,7 @@ template <class T, bool backward, auto primitive> int split_kernel(void* in, voi
     T **from = (T**)in, **to = (T**)out;
     const int status = primitive(from[0], from[1], to[0], to[1], d->*plan_kinds[split_plan][sizeof(T) == 8].slot, work);
     const T scale = commit_scale<T, backward>(d);
-    for (int part = 0; part < 2 && scale != 1; part++) zqr::scale(to[part], d->length, scale);
+    for (int part = 0; part < 2 && scale != 1; part++) signal::scale(to[part], d->length, scale);
     return zqr_dft_r7v_transfer_rvo_zqr_error(status);
 }
 
@@ -58,7 +59,7 @@ template <class T> int real_forward(void* in, void* out, DftNode* d, void* work)
     const int status = d->real_primitives[wide][false](in, out, d->*plan_kinds[real_plan][wide].slot, work);
     const T scale = commit_scale<T, false>(d);
     // The imaginary part of the last value of an even length is 0.
-    if (scale != 1) zqr::scale((T*)out, d->length + is_ccs(d), scale);
+    if (scale != 1) signal::scale((T*)out, d->length + is_ccs(d), scale);
     return zqr_dft_r7v_transfer_rvo_zqr_error(status);
 }
 
@@ -75,7 +76,7 @@ template <class T, auto from_perm> int real_backward(void* in, void* out, DftNod
         if (d->packed_format == DFTI_CCS_FORMAT && leaves_spectrum(d, in, out)) x[d->length] = 0;
     }
     const T scale = commit_scale<T, true>(d);
-    if (scale != 1) zqr::scale(x, d->length, scale);
+    if (scale != 1) signal::scale(x, d->length, scale);
     return zqr_dft_r7v_transfer_rvo_zqr_error(status);
 }
 
@@ -104,4 +105,4 @@ KERNEL(batchfft_fwd_32fc, no_batch) KERNEL(batchfft_inv_32fc, no_batch)
 ZQR_EXPORT_AS(zqr_dft_r7v_batchfft_free_c, no_batch)
 ZQR_EXPORT_AS(zqr_dft_r7v_batchfft_free_z, no_batch)
 
-} // namespace zqr
+} // namespace zqr::dft

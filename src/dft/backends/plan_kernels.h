@@ -5,23 +5,23 @@
 
 extern "C" {
 #define ZQR_KERNELS(suffix, precision)                                                                  \
-    int zqr_dft_r7v_xrvos_fwd_##suffix##precision(void* in, void* out, zqr::DftNode*, void* work);       \
-    int zqr_dft_r7v_xrvos_inv_##suffix##precision(void* in, void* out, zqr::DftNode*, void* work);
+    int zqr_dft_r7v_xrvos_fwd_##suffix##precision(void* in, void* out, zqr::dft::DftNode*, void* work);       \
+    int zqr_dft_r7v_xrvos_inv_##suffix##precision(void* in, void* out, zqr::dft::DftNode*, void* work);
 ZQR_KERNELS(, 64fc) ZQR_KERNELS(, 32fc) ZQR_KERNELS(rev_, 64fc) ZQR_KERNELS(rev_, 32fc) ZQR_KERNELS(, 64f) ZQR_KERNELS(, 32f)
-int zqr_dft_r7v_xrvos_fwd_rtocomplex_64f(void* in, void* out, zqr::DftNode*, void* work);
-int zqr_dft_r7v_xrvos_fwd_rtocomplex_32f(void* in, void* out, zqr::DftNode*, void* work);
-int zqr_dft_r7v_xrvos_inv_complextor_64f(void* in, void* out, zqr::DftNode*, void* work);
-int zqr_dft_r7v_xrvos_inv_complextor_32f(void* in, void* out, zqr::DftNode*, void* work);
+int zqr_dft_r7v_xrvos_fwd_rtocomplex_64f(void* in, void* out, zqr::dft::DftNode*, void* work);
+int zqr_dft_r7v_xrvos_fwd_rtocomplex_32f(void* in, void* out, zqr::dft::DftNode*, void* work);
+int zqr_dft_r7v_xrvos_inv_complextor_64f(void* in, void* out, zqr::dft::DftNode*, void* work);
+int zqr_dft_r7v_xrvos_inv_complextor_32f(void* in, void* out, zqr::dft::DftNode*, void* work);
 
 // Single complex lengths 2 and 4, without a plan.
-int zqr_dft_r7v_xc_f2_1df(void* in, void* out, zqr::DftNode*, void* work);
-int zqr_dft_r7v_xc_f2_1db(void* in, void* out, zqr::DftNode*, void* work);
-int zqr_dft_r7v_xc_f4_1df(void* in, void* out, zqr::DftNode*, void* work);
-int zqr_dft_r7v_xc_f4_1db(void* in, void* out, zqr::DftNode*, void* work);
+int zqr_dft_r7v_xc_f2_1df(void* in, void* out, zqr::dft::DftNode*, void* work);
+int zqr_dft_r7v_xc_f2_1db(void* in, void* out, zqr::dft::DftNode*, void* work);
+int zqr_dft_r7v_xc_f4_1df(void* in, void* out, zqr::dft::DftNode*, void* work);
+int zqr_dft_r7v_xc_f4_1db(void* in, void* out, zqr::dft::DftNode*, void* work);
 #undef ZQR_KERNELS
 }
 
-namespace zqr {
+namespace zqr::dft {
 
 template <class T, bool backward> T commit_scale(const DftNode* d)
 {
@@ -58,4 +58,4 @@ inline bool leaves_spectrum(const DftNode* d, const void* in, const void* out)
     return d->placement == DFTI_INPLACE && in == out;
 }
 
-} // namespace zqr
+} // namespace zqr::dft

@@ -26,7 +26,7 @@ ZQR_TRANSFORM(Fwd_CToC_32f, float) ZQR_TRANSFORM(Inv_CToC_32f, float)
 #undef ZQR_TRANSFORM
 }
 
-namespace zqr {
+namespace zqr::dft {
 
 enum PlanForm { ordered_plan, out_of_order_plan, split_plan, real_plan };
 
@@ -49,4 +49,4 @@ constexpr PlanKind plan_kinds[4][2] = {  // [PlanForm][double]
 };
 #undef ZQR_PLAN
 
-} // namespace zqr
+} // namespace zqr::dft

@@ -3,7 +3,8 @@
 #include "dft/backends/plan_kernels.h"
 #include "signal/half_spectrum.h"
 
-namespace zqr {
+namespace zqr::dft {
+using namespace signal;
 namespace {
 
 // ---- Complex spectra: the first dimension keeps only n / 2 + 1 values
@@ -104,15 +105,14 @@ int backward_arrays(DftNode* node, int rank, const Cx<T>* in, const Side& from, 
 {
     const int m = half_length(node);
     const Side dense = Side::dense(node, rank, m);
-    Scratch memory;
-    auto* copy = (Cx<T>*)memory.get(uint64_t(dense.dist) * at_once * sizeof(Cx<T>));
+    const Scratch<Cx<T>> copy(uint64_t(dense.dist) * at_once);
     if (!copy) return DFTI_MEMORY_ERROR;
     const DimensionKernel first = rank == 1 ? copy_line<Cx<T>> : nullptr;
     int status = 0;
     for (int t = 0; t < count && !status; t += at_once) {
         status =
-            pass(node, rank, in + t * from.dist, m, from, copy, m, dense, at_once, first, complex_backward<T>, work);
-        if (!status) status = backward_lines(node, rank, copy, dense, out + t * to.dist, to, at_once, work);
+            pass(node, rank, in + t * from.dist, m, from, +copy, m, dense, at_once, first, complex_backward<T>, work);
+        if (!status) status = backward_lines(node, rank, +copy, dense, out + t * to.dist, to, at_once, work);
     }
     return status;
 }
@@ -127,10 +127,9 @@ template <class T> int forward(DftNode* node, const T* in, Cx<T>* out, int count
     }
     // The batch is read as a whole before any result is written.
     const Side dense = Side::dense(node, rank, n);
-    Scratch memory;
-    auto* copy = (T*)memory.get(uint64_t(dense.dist) * count * sizeof(T));
+    const Scratch<T> copy(uint64_t(dense.dist) * count);
     if (!copy) return DFTI_MEMORY_ERROR;
-    pass(node, rank, in, n, from, copy, n, dense, count, copy_line<T>, no_kernels, nullptr);
+    pass(node, rank, in, n, from, +copy, n, dense, count, copy_line<T>, no_kernels, nullptr);
     return forward_arrays(node, rank, (const T*)copy, dense, out, to, count, work);
 }
 
@@ -201,12 +200,11 @@ int transform_pairs(const Pairs<T>& from, const Pairs<T>& to, int count, Dimensi
 {
     constexpr int block = 64 / sizeof(T);
     const int n = d->length;
-    Scratch memory;
-    auto* rows = (Cx<T>*)memory.get(uint64_t(n) * std::min(block, std::max(count, 1)) * sizeof(Cx<T>));
+    const Scratch<Cx<T>> rows(uint64_t(n) * std::min(block, std::max(count, 1)));
     if (!rows) return DFTI_MEMORY_ERROR;
     for (int c = 0; c < count; c += block) {
         const int m = std::min(block, count - c);
-        if (from.part == 1) gather_lines(n, m, rows, n, &from.at(c, 0, 0), from.dist, from.step);
+        if (from.part == 1) gather_lines(n, m, +rows, n, &from.at(c, 0, 0), from.dist, from.step);
         else
             for_each_element(n, m, from.dist, from.step, [&](int i, int v) {
                 rows[v * n + i] = {from.at(c + v, i, 0), from.at(c + v, i, 1)};
@@ -214,7 +212,7 @@ int transform_pairs(const Pairs<T>& from, const Pairs<T>& to, int count, Dimensi
         for (int v = 0; v < m; v++) {
             if (const int status = kernel(rows + v * n, rows + v * n, d, work)) return status;
         }
-        if (to.part == 1) scatter_lines(n, m, rows, n, &to.at(c, 0, 0), to.dist, to.step);
+        if (to.part == 1) scatter_lines(n, m, +rows, n, &to.at(c, 0, 0), to.dist, to.step);
         else for_each_element(n, m, to.dist, to.step, [&](int i, int v) {
             to.at(c + v, i, 0) = rows[v * n + i].re;
             to.at(c + v, i, 1) = rows[v * n + i].im;
@@ -331,4 +329,4 @@ PRECISION(s, c, float) PRECISION(d, z, double)
 ZQR_EXPORT_AS(zqr_dft_r7v_c_complex_for_real_by_row, transform_pairs_at<float, false>)
 ZQR_EXPORT_AS(zqr_dft_r7v_d_complex_for_real_by_row, transform_pairs_at<double, false>)
 
-} // namespace zqr
+} // namespace zqr::dft

@@ -7,7 +7,8 @@
 #include "signal/gen/sums.h"
 #include <array>
 
-namespace zqr {
+namespace zqr::dft {
+using namespace signal;
 namespace {
 
 constexpr int longest = 64;
@@ -103,7 +104,7 @@ template <class T> bool set_short_kernels(DftNode* d)
     return true;
 }
 
-} // namespace zqr
+} // namespace zqr::dft
 
 #define ZQR_SHORT_REAL(t, T, n)                                      \
     ZQR_EXPORT_AS(zqr_dft_r7v_x##t##_f##n##_1df, forward_line<T, n>) \

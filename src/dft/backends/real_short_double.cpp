@@ -1,5 +1,5 @@
 #include "dft/backends/real_short.h"
 
-namespace zqr {
+namespace zqr::dft {
 ZQR_SHORT_REALS(d, double)
-} // namespace zqr
+} // namespace zqr::dft

@@ -2,7 +2,7 @@
 // as a loop over the outermost one. The children are offered the same backends again.
 #include "dft/backends/backend.h"
 
-namespace zqr {
+namespace zqr::dft {
 namespace {
 
 bool is_split(const DftNode* node)
@@ -129,7 +129,7 @@ struct SplitDimensions {
 };
 
 } // namespace
-} // namespace zqr
+} // namespace zqr::dft
 
-ZQR_BACKEND(bkd_as2s_1_m, zqr::SplitLines)
-ZQR_BACKEND(bkd_as2s_n_m, zqr::SplitDimensions)
+ZQR_BACKEND(bkd_as2s_1_m, zqr::dft::SplitLines)
+ZQR_BACKEND(bkd_as2s_n_m, zqr::dft::SplitDimensions)

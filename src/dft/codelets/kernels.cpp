@@ -3,7 +3,8 @@
 #include "signal/codelets/codelet.h"
 #include "signal/dft/kernels.h"
 
-namespace zqr {
+namespace zqr::dft {
+using namespace signal;
 namespace {
 
 // The shortest lengths have code of their own: it saves up to half of their time.
@@ -52,4 +53,4 @@ template <> DimensionKernel codelet_kernel<float>(int n, bool backward)
     return n < 2 || n > longest_codelet ? nullptr : backward ? single_kernel<true> : single_kernel<false>;
 }
 
-} // namespace zqr
+} // namespace zqr::dft

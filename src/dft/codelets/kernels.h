@@ -4,7 +4,8 @@
 #include "dft/dfti/node.h"
 #include "signal/codelets/codelets.h"
 
-namespace zqr {
+namespace zqr::dft {
+using namespace signal;
 
 // Entry n - 2 transforms n numbers, and a null pointer ends the table.
 struct CodeletKernels { DimensionKernel of_length[longest_codelet]; };
@@ -13,4 +14,4 @@ ZQR_EXPORT const CodeletKernels zqr_dft_r7v_zsmallradix_forward, zqr_dft_r7v_zsm
 // Null for lengths without a codelet.
 template <class T> DimensionKernel codelet_kernel(int n, bool backward);
 
-} // namespace zqr
+} // namespace zqr::dft

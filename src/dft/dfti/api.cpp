@@ -7,14 +7,14 @@
 
 extern "C" {
 #define CREATORS(kind)                                      \
-    int zqr_dft_dfti_create_##kind##1d(zqr::DftNode**, int); \
-    int zqr_dft_dfti_create_##kind##md(zqr::DftNode**, int, const int*);
+    int zqr_dft_dfti_create_##kind##1d(zqr::dft::DftNode**, int); \
+    int zqr_dft_dfti_create_##kind##md(zqr::dft::DftNode**, int, const int*);
 CREATORS(sc) CREATORS(sr) CREATORS(dc) CREATORS(dr)
-int zqr_dft_bless_node_omp(zqr::DftNode*);
-void zqr_dft_dfti_verbose(zqr::DftNode*);
+int zqr_dft_bless_node_omp(zqr::dft::DftNode*);
+void zqr_dft_dfti_verbose(zqr::dft::DftNode*);
 }
 
-namespace zqr {
+namespace zqr::dft {
 namespace {
 
 constexpr int max_rank = 7;
@@ -228,4 +228,4 @@ BACKWARD(cc, void*, void*) BACKWARD(cs, void*, void*) BACKWARD(dd, void*, void*)
 BACKWARD(ss, void*, void*) BACKWARD(zd, void*, void*) BACKWARD(zz, void*, void*)
 SPLIT(dddd) SPLIT(ssss)
 
-} // namespace zqr
+} // namespace zqr::dft

@@ -10,16 +10,16 @@
 
 extern "C" {
 #define COMMIT(p, d, ...)                                        \
-    int zqr_dft_commit_node_##p##_##d##2c_1d_omp(zqr::DftNode*); \
-    int zqr_dft_commit_node_##p##_##d##2c_md_omp(zqr::DftNode*);
+    int zqr_dft_commit_node_##p##_##d##2c_1d_omp(zqr::dft::DftNode*); \
+    int zqr_dft_commit_node_##p##_##d##2c_md_omp(zqr::dft::DftNode*);
 KINDS(COMMIT)
 
-#define BACKEND(name) extern const zqr::BackendRecord zqr_dft_r7v_##name;
+#define BACKEND(name) extern const zqr::dft::BackendRecord zqr_dft_r7v_##name;
 #include "dft/backends/records.inc"
 #undef BACKEND
 }
 
-namespace zqr {
+namespace zqr::dft {
 namespace {
 
 // ---- The main backend
@@ -165,4 +165,4 @@ ZQR_EXPORT int zqr_dft_r7v_determine_nioargs(const DftNode* node)
     return (node->placement == DFTI_NOT_INPLACE ? 2 : 1) << split;
 }
 
-} // namespace zqr
+} // namespace zqr::dft

@@ -7,7 +7,7 @@
 
 extern "C" int zqr_dft_dfti_get_version_string(char* text, int n);
 
-namespace zqr {
+namespace zqr::dft {
 namespace {
 
 constexpr int last_parameter = DFTI_DESTROY_INPUT, version_size = 198;
@@ -273,4 +273,4 @@ AT(dblval, real<double>)
 AT(sglval, real<float>)
 AT(chars, text)
 
-} // namespace zqr
+} // namespace zqr::dft

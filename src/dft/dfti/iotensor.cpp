@@ -2,7 +2,7 @@
 #include "services/core.h"
 #include <algorithm>
 
-namespace zqr {
+namespace zqr::dft {
 namespace {
 
 Dimension* new_triples(int count) { return (Dimension*)zqr_serv_malloc(count * sizeof(Dimension), 16); }
@@ -111,4 +111,4 @@ ZQR_EXPORT void zqr_dft_r7v_Iotensor_print(const Iotensor* t, FILE* stream)
     fflush(stream);
 }
 
-} // namespace zqr
+} // namespace zqr::dft

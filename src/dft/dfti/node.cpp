@@ -5,7 +5,7 @@
 #include <cstring>
 #include <utility>
 
-namespace zqr {
+namespace zqr::dft {
 namespace {
 
 extern const NodeMethods static_methods;
@@ -288,4 +288,4 @@ ZQR_EXPORT int zqr_dft_r7v_create_descriptor_md(DftNode** handle, int precision,
     return DFTI_NO_ERROR;
 }
 
-} // namespace zqr
+} // namespace zqr::dft

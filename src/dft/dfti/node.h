@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <cstdio>
 
-namespace zqr {
+namespace zqr::dft {
 
 struct DftNode;
 
@@ -191,31 +191,31 @@ static_assert(offsetof(DftNode, next_dimension) == 272 && offsetof(DftNode, plan
 static_assert(offsetof(DftNode, thread_count) == 440 && offsetof(DftNode, four_step_plan) == 464);
 static_assert(sizeof(DftNode) == 484);
 
-} // namespace zqr
+} // namespace zqr::dft
 
 extern "C" {
-int zqr_dft_r7v_Iotensor_create(zqr::Iotensor*, int rank);
-void zqr_dft_r7v_Iotensor_destroy(zqr::Iotensor*);
-int zqr_dft_r7v_Iotensor_copy(zqr::Iotensor* to, const zqr::Iotensor* from, int strides);
-int zqr_dft_r7v_Iotensor_is_inplace(const zqr::Iotensor*);
-void zqr_dft_r7v_Iotensor_sort(zqr::Iotensor*);
-int zqr_dft_r7v_Iotensor_remove1(zqr::Iotensor*);
-void zqr_dft_r7v_Iotensor_compress(zqr::Iotensor*);
-int zqr_dft_r7v_Iotensor_join(zqr::Iotensor* to, const zqr::Iotensor*, const zqr::Iotensor*);
-void zqr_dft_r7v_Iotensor_print(const zqr::Iotensor*, FILE*);
+int zqr_dft_r7v_Iotensor_create(zqr::dft::Iotensor*, int rank);
+void zqr_dft_r7v_Iotensor_destroy(zqr::dft::Iotensor*);
+int zqr_dft_r7v_Iotensor_copy(zqr::dft::Iotensor* to, const zqr::dft::Iotensor* from, int strides);
+int zqr_dft_r7v_Iotensor_is_inplace(const zqr::dft::Iotensor*);
+void zqr_dft_r7v_Iotensor_sort(zqr::dft::Iotensor*);
+int zqr_dft_r7v_Iotensor_remove1(zqr::dft::Iotensor*);
+void zqr_dft_r7v_Iotensor_compress(zqr::dft::Iotensor*);
+int zqr_dft_r7v_Iotensor_join(zqr::dft::Iotensor* to, const zqr::dft::Iotensor*, const zqr::dft::Iotensor*);
+void zqr_dft_r7v_Iotensor_print(const zqr::dft::Iotensor*, FILE*);
 
 // Lengths in the node's order, the fastest dimension first.
-int zqr_dft_r7v_dfti_create_node(zqr::DftNode**, int precision, int domain, int rank, const int* lengths);
-int zqr_dft_r7v_dfti_create_sc1d(zqr::DftNode**, int length);
-int zqr_dft_r7v_dfti_create_dc1d(zqr::DftNode**, int length);
-int zqr_dft_r7v_dfti_create_sr1d(zqr::DftNode**, int length);
-int zqr_dft_r7v_dfti_create_dr1d(zqr::DftNode**, int length);
-int zqr_dft_r7v_dfti_create_scmd(zqr::DftNode**, int rank, const int* lengths);
-int zqr_dft_r7v_dfti_create_dcmd(zqr::DftNode**, int rank, const int* lengths);
-int zqr_dft_r7v_dfti_create_srmd(zqr::DftNode**, int rank, const int* lengths);
-int zqr_dft_r7v_dfti_create_drmd(zqr::DftNode**, int rank, const int* lengths);
+int zqr_dft_r7v_dfti_create_node(zqr::dft::DftNode**, int precision, int domain, int rank, const int* lengths);
+int zqr_dft_r7v_dfti_create_sc1d(zqr::dft::DftNode**, int length);
+int zqr_dft_r7v_dfti_create_dc1d(zqr::dft::DftNode**, int length);
+int zqr_dft_r7v_dfti_create_sr1d(zqr::dft::DftNode**, int length);
+int zqr_dft_r7v_dfti_create_dr1d(zqr::dft::DftNode**, int length);
+int zqr_dft_r7v_dfti_create_scmd(zqr::dft::DftNode**, int rank, const int* lengths);
+int zqr_dft_r7v_dfti_create_dcmd(zqr::dft::DftNode**, int rank, const int* lengths);
+int zqr_dft_r7v_dfti_create_srmd(zqr::dft::DftNode**, int rank, const int* lengths);
+int zqr_dft_r7v_dfti_create_drmd(zqr::dft::DftNode**, int rank, const int* lengths);
 
-int zqr_dft_r7v_free_allocated_buffers(zqr::DftNode*);
-int zqr_dft_r7v_determine_nioargs(const zqr::DftNode*);  // data pointers of a compute call
+int zqr_dft_r7v_free_allocated_buffers(zqr::dft::DftNode*);
+int zqr_dft_r7v_determine_nioargs(const zqr::dft::DftNode*);  // data pointers of a compute call
 int zqr_dft_r7v_transfer_rvo_zqr_error(int status);  // of the signal-processing layer, into a DFTI status
 }

@@ -3,7 +3,7 @@
 #include "services/core.h"
 #include <algorithm>
 
-namespace zqr {
+namespace zqr::dft {
 namespace {
 
 // Grows until it is full; then the rest is left out.
@@ -82,4 +82,4 @@ ZQR_EXPORT int zqr_dft_r7v_dfti_get_version_string(char* text, int n)
     return 0;
 }
 
-} // namespace zqr
+} // namespace zqr::dft

@@ -1,5 +1,5 @@
 // Cholesky factorization of small matrices.
-#include "lapack/division.h"
+#include "common/division.h"
 #include "lapack/small/order.h"
 
 namespace zqr::lapack {

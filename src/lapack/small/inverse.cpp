@@ -1,5 +1,5 @@
 // Inverses of small matrices from their LU factors.
-#include "lapack/division.h"
+#include "common/division.h"
 #include "lapack/small/order.h"
 #include <algorithm>
 

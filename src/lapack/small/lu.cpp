@@ -1,5 +1,5 @@
 // LU factorization of small general matrices, with and without row interchanges.
-#include "lapack/division.h"
+#include "common/division.h"
 #include "lapack/small/order.h"
 #include <algorithm>
 #include <limits>

@@ -1,5 +1,5 @@
 // QR factorization of small matrices by Householder reflectors.
-#include "lapack/division.h"
+#include "common/division.h"
 #include <algorithm>
 #include <limits>
 

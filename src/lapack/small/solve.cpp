@@ -1,5 +1,5 @@
 // Solutions of small systems from the LU factors of their matrix.
-#include "lapack/division.h"
+#include "common/division.h"
 #include "lapack/small/order.h"
 #include "services/core.h"
 #include <algorithm>

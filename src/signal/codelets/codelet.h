@@ -5,7 +5,7 @@
 #include "signal/gen/sums.h"
 #include "signal/kernels/side_by_side.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 template <class T> ZQR_INLINE Pack<Cx<T>> load_lines(const Cx<T>* x, int dist)
 {
@@ -83,4 +83,4 @@ ZQR_INLINE void transform_halves(const Cx<float>* from, int stride, Cx<float>* t
     });
 }
 
-} // namespace zqr
+} // namespace zqr::signal

@@ -3,7 +3,7 @@
 
 #include "common/zqr.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 // Element i of line v is at[i * stride + v * dist].
 template <class C> struct Strided {
@@ -41,4 +41,4 @@ constexpr int longest_joining = 32;
 template <class T> using JoiningCodelet = void (*)(const Cx<T>* spectra, Cx<T>* to, int m, const Cx<T>* twiddles);
 template <class T> JoiningCodelet<T> joining_codelet(int f);  // 2 <= f <= longest_joining
 
-} // namespace zqr
+} // namespace zqr::signal

@@ -3,7 +3,7 @@
 
 #include "signal/codelets/codelet.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 template <int N, Form form, class T, class Scale> [[gnu::noinline]]
 void transform_apart(Strided<const Cx<T>> from, Strided<Cx<T>> to, bool backward, Scale scale)
@@ -75,4 +75,4 @@ template <int N, class T> void join_spectra(const Cx<T>* from, Cx<T>* to, int m,
     template void join_spectra<N>(const Cx<double>*, Cx<double>*, int, const Cx<double>*);             \
     template void join_spectra<N>(const Cx<float>*, Cx<float>*, int, const Cx<float>*);
 
-} // namespace zqr
+} // namespace zqr::signal

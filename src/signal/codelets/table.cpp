@@ -2,7 +2,7 @@
 #include <array>
 #include <utility>
 
-namespace zqr {
+namespace zqr::signal {
 
 template <int N, class T>
 void short_transform(Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, bool backward, T scale);
@@ -28,4 +28,4 @@ template Codelet<float> codelet(int);
 template JoiningCodelet<double> joining_codelet(int);
 template JoiningCodelet<float> joining_codelet(int);
 
-} // namespace zqr
+} // namespace zqr::signal

@@ -4,7 +4,7 @@
 #include "signal/codelets/codelets.h"
 #include "signal/fft/fft.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 template <class T, int sign>
 int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work, T factor)
@@ -84,14 +84,11 @@ int transform_split(const T* re, const T* im, T* dst_re, T* dst_im, const DftCtx
 }
 
 } // namespace
-} // namespace zqr
-
-using namespace zqr;
 
 #define ENTRIES(s, T, Direction, sign)                                                                                \
-    template int zqr::run_plan<T, DftKind::interleaved, sign>(const Cx<T>*, Cx<T>*, const DftCtx<T>*, void*, const T*); \
-    template int zqr::run_plan<T, DftKind::out_of_order, sign>(const Cx<T>*, Cx<T>*, const DftCtx<T>*, void*, const T*); \
-    template int zqr::transform<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*, T);                     \
+    template int signal::run_plan<T, DftKind::interleaved, sign>(const Cx<T>*, Cx<T>*, const DftCtx<T>*, void*, const T*); \
+    template int signal::run_plan<T, DftKind::out_of_order, sign>(const Cx<T>*, Cx<T>*, const DftCtx<T>*, void*, const T*); \
+    template int signal::transform<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*, T);                     \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFT##Direction##_CToC_##s##fc, transform_interleaved<T, DftKind::interleaved, sign>) \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTOutOrd##Direction##_CToC_##s##fc,                                                \
         transform_interleaved<T, DftKind::out_of_order, sign>)                                                        \
@@ -100,3 +97,5 @@ ENTRIES(64, double, Fwd, forward)
 ENTRIES(64, double, Inv, inverse)
 ENTRIES(32, float, Fwd, forward)
 ENTRIES(32, float, Inv, inverse)
+
+} // namespace zqr::signal

@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-namespace zqr {
+namespace zqr::signal {
 namespace {
 
 int convolution_length(int n)
@@ -177,13 +177,10 @@ int convolved_split_either(const DftCtx<T>* plan, const T* re, const T* im, T* d
 }
 
 } // namespace
-} // namespace zqr
-
-using namespace zqr;
 
 #define CONVOLVED(T, sign)                                                                               \
-    template int zqr::convolved<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*);           \
-    template int zqr::convolved_split<T, sign>(const DftCtx<T>&, const T*, const T*, T*, T*, Cx<T>*);
+    template int signal::convolved<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*);           \
+    template int signal::convolved_split<T, sign>(const DftCtx<T>&, const T*, const T*, T*, T*, Cx<T>*);
 #define CONVOLUTION(s, T)                                                               \
     CONVOLVED(T, forward)                                                               \
     CONVOLVED(T, inverse)                                                               \
@@ -196,3 +193,5 @@ using namespace zqr;
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftInv_Conv_##s##f, convolved_real_inverse<T>)
 CONVOLUTION(64, double)
 CONVOLUTION(32, float)
+
+} // namespace zqr::signal

@@ -3,7 +3,7 @@
 
 #include "signal/common.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 // What a transform reads and writes.
 enum class DftKind {
@@ -133,4 +133,4 @@ int convolved_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, 
 template <class T> int convolved_real(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work);
 template <class T> int convolved_real_inverse(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work);
 
-} // namespace zqr
+} // namespace zqr::signal

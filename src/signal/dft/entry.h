@@ -3,7 +3,7 @@
 
 #include "ctx.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 // Replaces the handle by the plan. `data` are the pointers that must not be null.
 template <class T, DftKind kind, class... Data> int open_plan(const DftCtx<T>*& plan, Data... data)
@@ -12,4 +12,4 @@ template <class T, DftKind kind, class... Data> int open_plan(const DftCtx<T>*& 
     return check(plan, kind_id<T>(kind), data...);
 }
 
-} // namespace zqr
+} // namespace zqr::signal

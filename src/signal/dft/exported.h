@@ -4,7 +4,7 @@
 
 #include "signal/gen/lanes.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 #define ZQR_FOR_PRECISION(T, c, r)                                                                                   \
     extern "C" {                                                                                                     \
@@ -36,4 +36,4 @@ ZQR_FOR_PRECISION(double, 64fc, 64f)
 ZQR_FOR_PRECISION(float, 32fc, 32f)
 #undef ZQR_FOR_PRECISION
 
-} // namespace zqr
+} // namespace zqr::signal

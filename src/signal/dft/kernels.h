@@ -8,7 +8,7 @@
 #include "signal/gen/lanes.h"
 #include <array>
 
-namespace zqr {
+namespace zqr::signal {
 
 // ---- Transforms of length n = 1 to 16 and 32. They read all of x before they write.
 // Real spectra are in the order R0, R(n/2) if n is even, R1, I1, R2, I2 ... Scales multiply the result.
@@ -152,4 +152,4 @@ template <class Kernel> Kernel dft_kernel(int sign, int n = 0)
     return sign == forward ? dft_kernels<Kernel, forward>[n] : dft_kernels<Kernel, inverse>[n];
 }
 
-} // namespace zqr
+} // namespace zqr::signal

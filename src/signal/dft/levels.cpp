@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-namespace zqr {
+namespace zqr::signal {
 namespace {
 
 // Passes read their twiddles for `together` columns at a time, digit by digit, `lanes` real parts and then as many
@@ -194,9 +194,6 @@ template <class T> int allocate_levels(DftCtx<T>* plan, int n, const Cx<T>* base
 }
 
 } // namespace
-} // namespace zqr
-
-using namespace zqr;
 
 #define LEVELS(s, T)                                                               \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsGetSizeDftPrimeFact_##s##_##s, count_levels<T>)  \
@@ -204,3 +201,5 @@ using namespace zqr;
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsInitAllocDftPrimeFact_##s, allocate_levels<T>)
 LEVELS(64f, double)
 LEVELS(32f, float)
+
+} // namespace zqr::signal

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-namespace zqr {
+namespace zqr::signal {
 namespace {
 
 // What a transform reads, and the first passes that read it.
@@ -148,16 +148,14 @@ void mixed_radix_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_r
     dft_kernel<AnyClosingPass<T>>(sign)(work, dst_re, dst_im, fact, length, direct, twiddles, (T*)scratch);
 }
 
-} // namespace zqr
-
-using namespace zqr;
-
 #define DRIVERS(s, T, Direction, sign)                                                                       \
-    template void zqr::mixed_radix<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*);                 \
-    template void zqr::mixed_radix_split<T, sign>(const DftCtx<T>&, const T*, const T*, T*, T*, Cx<T>*);     \
+    template void signal::mixed_radix<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*);                 \
+    template void signal::mixed_radix_split<T, sign>(const DftCtx<T>&, const T*, const T*, T*, T*, Cx<T>*);     \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft##Direction##_PrimeFact_##s##fc, mixed_radix<T, sign>)                 \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownscrDft##Direction##_PrimeFact_##s##f, mixed_radix_split<T, sign>)
 DRIVERS(64, double, Fwd, forward)
 DRIVERS(64, double, Inv, inverse)
 DRIVERS(32, float, Fwd, forward)
 DRIVERS(32, float, Inv, inverse)
+
+} // namespace zqr::signal

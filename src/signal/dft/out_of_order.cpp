@@ -4,7 +4,7 @@
 #include "signal/gen/butterfly.h"
 #include "signal/kernels/direct.h"
 
-namespace zqr {
+namespace zqr::signal {
 namespace {
 
 // A pass takes transforms across the `length` parts of a block, m numbers each. The forward transform multiplies
@@ -139,16 +139,12 @@ template <class T, int sign> void out_of_order(const DftCtx<T>& plan, const Cx<T
     if (sign == inverse) passes.outer_pass(dst);
 }
 
-} // namespace zqr
-
-using namespace zqr;
-
 #define FIRST(T, length, Direction, sign, s) \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownscDftOutOrd##Direction##_Prime##length##_##s, first_pass<T, length, sign>)
 #define LEVEL(T, fact, Direction, sign, s) \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownscDftOutOrd##Direction##_Fact##fact##_##s, level_pass<T, fact, sign>)
 #define OUT_OF_ORDER(T, Direction, sign, s)                                                           \
-    template void zqr::out_of_order<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*);         \
+    template void signal::out_of_order<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*);         \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft##Direction##_OutOrd_##s, out_of_order<T, sign>)                \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownscDftOutOrd##Direction##_Prime_##s, first_pass_of_any<T, sign>)      \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownscDftOutOrd##Direction##_Fact_##s, level_pass_of_any<T, sign>)       \
@@ -168,3 +164,5 @@ OUT_OF_ORDER(double, Fwd, forward, 64fc)
 OUT_OF_ORDER(double, Inv, inverse, 64fc)
 OUT_OF_ORDER(float, Fwd, forward, 32fc)
 OUT_OF_ORDER(float, Inv, inverse, 32fc)
+
+} // namespace zqr::signal

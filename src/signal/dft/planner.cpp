@@ -5,7 +5,7 @@
 
 #include <cmath>
 
-namespace zqr {
+namespace zqr::signal {
 namespace {
 
 constexpr bool power_of_two(int n) { return (n & (n - 1)) == 0; }
@@ -209,9 +209,6 @@ template <class T, DftKind kind> int free_plan(DftCtx<T>* plan)
 }
 
 } // namespace
-} // namespace zqr
-
-using namespace zqr;
 
 #define ALLOCATED(prefix, s, ...)                                             \
     ZQR_EXPORT_AS(zqr_dft_r7v_##prefix##InitAlloc_##s, init_alloc<__VA_ARGS__>)    \
@@ -230,3 +227,5 @@ using namespace zqr;
     PLACED(R_##s##f, T, DftKind::real)
 PLANS(64, double)
 PLANS(32, float)
+
+} // namespace zqr::signal

@@ -5,7 +5,7 @@
 
 #include <climits>
 
-namespace zqr {
+namespace zqr::signal {
 
 // Where the blocks of a plan go, each on a 64-byte boundary: into allocations of their own, one after the other
 // into the caller's memory, or nowhere, to learn how much they need.
@@ -69,4 +69,4 @@ inline int set_buffer(int& size, int64_t bytes)
     return bytes > INT_MAX ? no_memory : primitive_ok;
 }
 
-} // namespace zqr
+} // namespace zqr::signal

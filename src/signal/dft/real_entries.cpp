@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-namespace zqr {
+namespace zqr::signal {
 namespace {
 
 // For primes: half of the work is for nothing, but straight-line code is still up to twice as fast as direct sums.
@@ -82,9 +82,6 @@ template <class T, int sign, Order order> int transform_real(const T* src, T* ds
 }
 
 } // namespace
-} // namespace zqr
-
-using namespace zqr;
 
 #define REAL(s, T)                                                                                          \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTFwd_RToPerm_##s, transform_real<T, forward, Order::perm>)              \
@@ -95,3 +92,5 @@ using namespace zqr;
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTInv_CCSToR_##s, transform_real<T, inverse, Order::ccs>)
 REAL(64f, double)
 REAL(32f, float)
+
+} // namespace zqr::signal

@@ -5,7 +5,7 @@
 #include "signal/gen/butterfly.h"
 #include "signal/kernels/direct.h"
 
-namespace zqr {
+namespace zqr::signal {
 namespace {
 
 // ---- Transforms across one register of columns. Each is given by what reads number i and what takes number i.
@@ -300,15 +300,11 @@ template <class T, int sign> void mixed_radix_real(const DftCtx<T>& plan, const 
     RealMixedRadix<T, sign>{plan, work + 2 * n}.run(0, src, dst, work);
 }
 
-} // namespace zqr
-
-using namespace zqr;
-
 #define PASSES(T, P, Direction, sign, s)                                                          \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDft##Direction##_Prime##P##_##s, first_pass<T, P, sign>)       \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDft##Direction##_Fact##P##_##s, level_pass<T, P, sign>)
 #define REAL(T, Direction, sign, s)                                                               \
-    template void zqr::mixed_radix_real<T, sign>(const DftCtx<T>&, const T*, T*, T*);             \
+    template void signal::mixed_radix_real<T, sign>(const DftCtx<T>&, const T*, T*, T*);             \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDft##Direction##_PrimeFact_##s, mixed_radix_real<T, sign>)     \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDft##Direction##_Prime_##s, first_pass_of_any<T, sign>)        \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDft##Direction##_Fact_##s, level_pass_of_any<T, sign>)         \
@@ -321,3 +317,5 @@ REAL(double, Fwd, forward, 64f)
 REAL(double, Inv, inverse, 64f)
 REAL(float, Fwd, forward, 32f)
 REAL(float, Inv, inverse, 32f)
+
+} // namespace zqr::signal

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-namespace zqr {
+namespace zqr::signal {
 
 template <class T> void fill_roots(Cx<T>* w, int n)
 {
@@ -61,9 +61,6 @@ template <class T> void* init_direct_table(int n, const Cx<T>* base, int order, 
 template <class T> int direct_table_size(int n) { return up64(direct_table_bytes<T>(n)); }
 
 } // namespace
-} // namespace zqr
-
-using namespace zqr;
 
 #define TABLES(s, T)                                                              \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsCreateTabDftBase_##s, create_roots<T>)          \
@@ -74,3 +71,5 @@ using namespace zqr;
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsGetSizeTabDftDir_##s, direct_table_size<T>)
 TABLES(64f, double)
 TABLES(32f, float)
+
+} // namespace zqr::signal

@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-namespace zqr {
+namespace zqr::signal {
 namespace {
 
 template <class T> constexpr int columns = 16 / sizeof(Cx<T>);  // in a register
@@ -64,4 +64,4 @@ void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work
 TWO_STAGES(float)
 TWO_STAGES(double)
 
-} // namespace zqr
+} // namespace zqr::signal

@@ -1,7 +1,7 @@
 #include "signal/fft/fft.h"
 #include "signal/fft/transforms.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 template <int sign, class T> int fft(const Cx<T>* x, Cx<T>* y, const FftSpec<T>* plan, void* buffer)
 {
@@ -46,9 +46,6 @@ template <int sign, class T> int fft_in_place(T* re, T* im, const FftSpec<T>* pl
 }
 
 } // namespace
-} // namespace zqr
-
-using namespace zqr;
 
 #define ENTRY(name, function, T, ...) \
     ZQR_EXPORT_AS(name, *static_cast<int (*)(__VA_ARGS__, const FftSpec<T>*, void*)>(function))
@@ -61,3 +58,5 @@ ENTRIES(64, double, Fwd, forward)
 ENTRIES(64, double, Inv, inverse)
 ENTRIES(32, float, Fwd, forward)
 ENTRIES(32, float, Inv, inverse)
+
+} // namespace zqr::signal

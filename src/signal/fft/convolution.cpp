@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <zqr/signal.h>
 
-namespace zqr {
+namespace zqr::signal {
 namespace {
 
 template <class T> struct Sequences {
@@ -277,9 +277,6 @@ int cyclic_integers_entry(const int16_t* a, const int16_t* b, int16_t* c, int fa
 }
 
 } // namespace
-} // namespace zqr
-
-using namespace zqr;
 
 ZQR_EXPORT_AS(zqr_dft_r7v_rvosConv_64f, convolve<double>)
 ZQR_EXPORT_AS(zqr_dft_r7v_rvosConv_32f, convolve<float>)
@@ -293,3 +290,5 @@ ZQR_EXPORT_AS(zqr_dft_r7v_ownConv_32f, add_convolution<float>)
 ZQR_EXPORT_AS(zqr_dft_r7v_ownConvCyclic8x8_32f, cyclic<8, 1>)
 ZQR_EXPORT_AS(zqr_dft_r7v_ownConvCyclic4x4_32f32fc, cyclic<4, 2>)
 ZQR_EXPORT_AS(zqr_dft_r7v_ownConvCyclic8x8_16s_Sfs, cyclic_integers<false>)
+
+} // namespace zqr::signal

@@ -5,7 +5,7 @@
 #include "signal/fft/spec.h"
 #include "signal/half_spectrum.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 template <class T, FftKind kind> int fft_plan_sizes(int order, int flag, int hint, int* spec, int* init, int* buffer);
 template <class T, FftKind kind>
@@ -19,4 +19,4 @@ template <int sign, class T>
 int fft(const T* re, const T* im, T* y_re, T* y_im, const FftSpec<T>* plan, void* buffer);
 template <int sign, Order order, class T> int fft_real(const T* x, T* y, const FftSpec<T>* plan, void* buffer);
 
-} // namespace zqr
+} // namespace zqr::signal

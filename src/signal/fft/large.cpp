@@ -5,7 +5,7 @@
 #include "signal/fft/tables.h"
 #include "signal/fft/transforms.h"
 
-namespace zqr {
+namespace zqr::signal {
 namespace {
 
 template <class T, class E> void reverse_all(const FftSpec<T>& plan, const E* x, E* y, int order, Cx<T>* buffer)
@@ -54,7 +54,7 @@ void transform_columns(Source x, Sink y, int order, const Cx<T>* twiddles, Cx<T>
 {
     const auto shape = large_shape<T>(order);
     const int rows = 1 << shape.rows, length = 1 << (order - shape.rows), width = 1 << (shape.buffer - shape.rows);
-    const Work work{buffer};
+    const OnBoundary work{buffer};
     for (int column = 0; column < length; column += width) {
         const auto from = x + column;
         const auto to = y + column;
@@ -133,7 +133,7 @@ namespace {
 
 template <class T, int sign> void column_pass(Cx<T>* x, Cx<T>*, int n, int count, const Cx<T>* twiddles)
 {
-    const auto work = directed<sign>(Work{x});
+    const auto work = directed<sign>(OnBoundary{x});
     if (count > 1)
         for (int i = 0; i < count; i++) radix4_pass(work + 4 * n * i, n, work + 4 * n * i, n, n, twiddles);
     else {
@@ -170,9 +170,6 @@ template <class T> void scatter_parts(T* re, T* im, const Cx<T>* buffer, int str
 }
 
 } // namespace
-} // namespace zqr
-
-using namespace zqr;
 
 #define DIRECTION(s, T, Direction, sign)                                                                              \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvos_cFft##Direction##_Large_##s##fc,                                                   \
@@ -189,3 +186,5 @@ using namespace zqr;
     ZQR_EXPORT_AS(zqr_dft_r7v_rvos_crFft_BlkSplit_##s##f, scatter_parts<T>)
 PRECISION(64, double)
 PRECISION(32, float)
+
+} // namespace zqr::signal

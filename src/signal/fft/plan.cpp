@@ -3,7 +3,7 @@
 
 #include <cmath>
 
-namespace zqr {
+namespace zqr::signal {
 namespace {
 
 template <class T, FftKind kind> struct Kind {
@@ -117,10 +117,6 @@ template <class T, FftKind kind> int release_fft_plan(FftSpec<T>* spec)
     return primitive_ok;
 }
 
-} // namespace zqr
-
-using namespace zqr;
-
 #define PLANS(name, ...)                                                              \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosFFTGetSize_##name, fft_plan_sizes<__VA_ARGS__>)     \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosFFTInit_##name, place_fft_plan<__VA_ARGS__>)        \
@@ -133,3 +129,5 @@ PLANS(R_64f, double, FftKind::real)
 PLANS(C_32fc, float, FftKind::interleaved)
 PLANS(C_32f, float, FftKind::split)
 PLANS(R_32f, float, FftKind::real)
+
+} // namespace zqr::signal

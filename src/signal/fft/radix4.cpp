@@ -2,7 +2,7 @@
 #include "signal/fft/radix4.h"
 #include "signal/fft/transforms.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 template <class P> bool is_aligned(P* p) { return (uintptr_t)p % 16 == 0; }
 
@@ -13,9 +13,9 @@ template <int sign, class Source, class Sink, class T>
 __attribute__((noinline)) void transform_64(Source x, Sink y, const Cx<T>* twiddles, Cx<T>* work)
 {
     static constexpr int starts[] = {0, 0, 8, 0, 4, 0, 12};
-    first_pass<4, sign>(x, Work{work}, 64, starts);
-    radix4_blocks<4>(Work{work}, 64, twiddles);
-    radix4_pass(Work{work}, 16, directed<sign>(y), 16, 16, twiddles + 3 * 4);
+    first_pass<4, sign>(x, OnBoundary{work}, 64, starts);
+    radix4_blocks<4>(OnBoundary{work}, 64, twiddles);
+    radix4_pass(OnBoundary{work}, 16, directed<sign>(y), 16, 16, twiddles + 3 * 4);
 }
 
 template <int sign, class Source, class Sink, class T>
@@ -23,7 +23,7 @@ ZQR_INLINE void transform_natural(Source x, Sink y, int n, const Cx<T>* twiddles
 {
     if (n == 64) return transform_64<sign>(x, y, twiddles, work);
     with_first_length<T>(n, [&](auto first) {
-        first_pass<first, sign>(x, Work{work}, n, reversed);
+        first_pass<first, sign>(x, OnBoundary{work}, n, reversed);
         finish(work, directed<sign>(y), n, {first, twiddles});
     });
 }
@@ -45,7 +45,7 @@ template <class T, int sign, class Source> Stage<T> start_reversed(Source x, Cx<
 {
     Stage<T> stage;
     with_first_length<T>(n, [&](auto first) {
-        first_pass_reversed<first, sign>(x, Work{work}, n);
+        first_pass_reversed<first, sign>(x, OnBoundary{work}, n);
         stage = {first, twiddles};
     });
     return stage;
@@ -58,7 +58,7 @@ void transform_reversed(Cx<T>* x, int n, const Cx<T>* twiddles, Cx<T>* work, int
     const Stage<T> stage = start_reversed<T, sign>(Interleaved{x}, work, n, twiddles);
     if (interleaved == 1) finish(work, directed<sign>(Interleaved{x}), n, stage);
     else {
-        finish(work, directed<sign>(Work{work}), n, stage);
+        finish(work, directed<sign>(OnBoundary{work}), n, stage);
         if (work != x) std::copy(work, work + n, x);
     }
 }
@@ -77,8 +77,8 @@ template <class T, int sign, class Source>
 void two_quarters(Source x, Cx<T>* work, int n, const Cx<T>* twiddles, const int* reversed)
 {
     with_first_length<T>(n, [&](auto first) {
-        first_pass<first, sign, 2>(x, Work{work}, 2 * n, reversed);
-        for (int i = 0; i < 2 * n; i += n) finish(work + i, directed<sign>(Work{work + i}), n, {first, twiddles});
+        first_pass<first, sign, 2>(x, OnBoundary{work}, 2 * n, reversed);
+        for (int i = 0; i < 2 * n; i += n) finish(work + i, directed<sign>(OnBoundary{work + i}), n, {first, twiddles});
     });
 }
 template <class T, int sign>
@@ -97,7 +97,7 @@ void two_quarters_split(const T* re, const T* im, Cx<T>* y, int n, const Cx<T>* 
 template <class T, int sign, class Sink>
 void join_quarters(const Cx<T>* x, Sink y, int n, int count, const Cx<T>* twiddles)
 {
-    const auto from = directed<sign>(Work{x});
+    const auto from = directed<sign>(OnBoundary{x});
     for (int i = 0; i < count; i += block<T>)
         radix4<natural_quarters>(from + i, n, directed<sign>(y) + i, n, Twiddles<T>{twiddles} + 3 * i);
 }
@@ -111,9 +111,6 @@ template <class T, int sign> void join_split(const Cx<T>* x, T* re, T* im, int n
 }
 
 } // namespace
-} // namespace zqr
-
-using namespace zqr;
 
 #define OVERLOAD(name, T, sign, ...) *static_cast<void (*)(__VA_ARGS__)>(name<T, sign>)
 #define KERNELS(s, T, Direction, sign)                                                                               \
@@ -133,3 +130,5 @@ KERNELS(64, double, Fwd, forward)
 KERNELS(64, double, Inv, inverse)
 KERNELS(32, float, Fwd, forward)
 KERNELS(32, float, Inv, inverse)
+
+} // namespace zqr::signal

@@ -14,17 +14,17 @@
 // Loops over registers are not to be unrolled, even where their length is known: they need all registers as they are.
 #define ZQR_ROLLED _Pragma("GCC unroll 1")
 
-namespace zqr {
+namespace zqr::signal {
 
 // ---- Arrays
 
 // Blocked data on a 16-byte boundary: instructions then take them from memory themselves.
-template <class C> struct Work {
+template <class C> struct OnBoundary {
     using T = Real<std::remove_const_t<C>>;
     using Block = Split<Vector<T>>;
     C* x;
 
-    ZQR_INLINE Work operator+(int i) const { return {x + i}; }
+    ZQR_INLINE OnBoundary operator+(int i) const { return {x + i}; }
     ZQR_INLINE Block load_block(int i) const
     {
         const auto at = (const Vector<T>*)(x + i);
@@ -38,7 +38,7 @@ template <class C> struct Work {
     }
     template <int part> ZQR_INLINE void store_part(Vector<T> v) const { ((Vector<T>*)x)[part] = v; }
 };
-template <class C> Work(C*) -> Work<C>;
+template <class C> OnBoundary(C*) -> OnBoundary<C>;
 
 // Whether real parts can be stored before the imaginary ones are known.
 template <class Array>
@@ -63,7 +63,7 @@ template <int sign, class Array> ZQR_INLINE auto directed(Array x)
 // ---- First pass
 
 // A transform of R numbers in each lane of x(0), x(1) ...: of the first lane to y, of a second to y + second.
-template <int R, int sign, class Fetch, class T> ZQR_INLINE void first_butterfly(Fetch x, Work<Cx<T>> y, int second)
+template <int R, int sign, class Fetch, class T> ZQR_INLINE void first_butterfly(Fetch x, OnBoundary<Cx<T>> y, int second)
 {
     using X = Pack<Cx<T>>;
     X out[R];
@@ -92,7 +92,7 @@ template <int R, int sign, class Fetch, class T> ZQR_INLINE void first_butterfly
 // From data in natural order, or from every `stride`-th number; `reversed` is the table of n / stride numbers.
 // Neighbouring inputs belong to transforms far apart. Four of them go together, since they share cache lines.
 template <int R, int sign, int stride = 1, class Source, class T>
-ZQR_INLINE void first_pass(Source x, Work<Cx<T>> y, int n, const int* reversed)
+ZQR_INLINE void first_pass(Source x, OnBoundary<Cx<T>> y, int n, const int* reversed)
 {
     constexpr int lanes = block<T> / 2, together = 4 / stride;
     const int half = n / 2, part = stride * n / R, end = n / together;
@@ -110,7 +110,7 @@ ZQR_INLINE void first_pass(Source x, Work<Cx<T>> y, int n, const int* reversed)
 
 // From data in bit-reversed order, which may be y itself.
 template <int R, int sign, class Source, class T>
-ZQR_INLINE void first_pass_reversed(Source x, Work<Cx<T>> y, int n)
+ZQR_INLINE void first_pass_reversed(Source x, OnBoundary<Cx<T>> y, int n)
 {
     constexpr int lanes = block<T> / 2;
     for (int i = 0; i < n; i += R * lanes) {
@@ -122,7 +122,7 @@ ZQR_INLINE void first_pass_reversed(Source x, Work<Cx<T>> y, int n)
 
 // ---- Passes with twiddles
 
-template <class T> using Twiddles = Work<const Cx<T>>;
+template <class T> using Twiddles = OnBoundary<const Cx<T>>;
 
 // Holds a number in its registers. Without it g++ loads it again for each product, and loads set the pace.
 template <class V> ZQR_INLINE Split<V> keep(Split<V> a)
@@ -215,7 +215,7 @@ template <class T> __attribute__((noinline)) Stage<T> join(Cx<T>* x, int n, int 
         for (int i = 0; i < n; i += part) joined = join(x + i, part, std::min(part, longest), stage);
         stage = joined;
     }
-    const Work work{x};
+    const OnBoundary work{x};
     for (; 4 * stage.length <= longest; stage.twiddles += 3 * stage.length, stage.length *= 4) {
         const int quarter = stage.length;
         if (quarter == 4) radix4_blocks<4>(work, n, stage.twiddles);
@@ -233,8 +233,8 @@ template <class T, class Sink> ZQR_INLINE void finish(Cx<T>* x, Sink y, int n, S
 {
     const bool last_halves = sizeof(T) == 4 && __builtin_ctz(n) % 2;
     stage = join(x, n, last_halves ? n / 2 : n / 4, stage);
-    if (last_halves) radix2_pass(Work{x}, y, n / 2, stage.twiddles);
-    else radix4_pass(Work{x}, n / 4, y, n / 4, n / 4, stage.twiddles);
+    if (last_halves) radix2_pass(OnBoundary{x}, y, n / 2, stage.twiddles);
+    else radix4_pass(OnBoundary{x}, n / 4, y, n / 4, n / 4, stage.twiddles);
 }
 
 // f(the length of the first pass). Single precision keeps an odd factor 2 for the last pass instead.
@@ -244,4 +244,4 @@ template <class T, class F> ZQR_INLINE void with_first_length(int n, F f)
     else f(std::integral_constant<int, 4>{});
 }
 
-} // namespace zqr
+} // namespace zqr::signal

@@ -3,7 +3,7 @@
 #include "signal/fft/transforms.h"
 #include "signal/gen/real.h"
 
-namespace zqr {
+namespace zqr::signal {
 namespace {
 
 // ---- Recombination, see gen/real.h. Numbers 0 are left alone.
@@ -111,9 +111,6 @@ template <int sign, Order order, class T> int fft_real_in_place(T* x, const FftS
 }
 
 } // namespace
-} // namespace zqr
-
-using namespace zqr;
 
 #define ENTRY(name, s, ...)                                               \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosFFT##name##_##s, fft_real<__VA_ARGS__>) \
@@ -129,3 +126,5 @@ using namespace zqr;
     ZQR_EXPORT_AS(zqr_dft_r7v_rvos_cCcsRecombine_##s, recombine_inverse<T>)
 PRECISION(64f, double)
 PRECISION(32f, float)
+
+} // namespace zqr::signal

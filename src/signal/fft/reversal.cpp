@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <array>
 
-namespace zqr {
+namespace zqr::signal {
 namespace {
 
 template <int bytes> struct Bytes;
@@ -155,9 +155,6 @@ template <int bytes> void reverse_into_by_list(const void* from, void* to, int n
 }
 
 } // namespace
-} // namespace zqr
-
-using namespace zqr;
 
 // Arrays of single real, single complex or double real, and double complex numbers.
 ZQR_EXPORT_AS(zqr_dft_r7v_rvos_BitRev1_S, reverse_in_place<4>)
@@ -176,3 +173,5 @@ ZQR_EXPORT_AS(zqr_dft_r7v_rvos_sBitRev1_Blk, reverse_by_list<4>)
 ZQR_EXPORT_AS(zqr_dft_r7v_rvos_cBitRev1_Blk, reverse_by_list<8>)
 ZQR_EXPORT_AS(zqr_dft_r7v_rvos_dBitRev1_Blk, reverse_by_list<8>)
 ZQR_EXPORT_AS(zqr_dft_r7v_rvos_zBitRev1_Blk, reverse_by_list<16>)
+
+} // namespace zqr::signal

@@ -2,7 +2,7 @@
 // 4, 8 or 16 bytes at any address; tables.cpp has the tables.
 #pragma once
 
-namespace zqr {
+namespace zqr::signal {
 
 // n is 8 or at least 16.
 template <int bytes> void reverse_in_place(void* x, int n, const int* table);
@@ -12,4 +12,4 @@ template <int bytes> void reverse_into(const void* x, void* y, int n, const int*
 template <int bytes, int tile_order>
 void reverse_tiles(const void* x, void* y, int order, const int* partner, void* buffer);
 
-} // namespace zqr
+} // namespace zqr::signal

@@ -4,7 +4,7 @@
 #include "signal/common.h"
 #include "signal/gen/lanes.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 // What a plan transforms: complex numbers, complex numbers with their parts in two arrays, or real numbers.
 enum class FftKind { interleaved, split, real };
@@ -54,4 +54,4 @@ template <class T> bool is_scaled(const FftSpec<T>& plan, int sign)
     return sign == forward ? plan.scaleFwd : plan.scaleInv;
 }
 
-} // namespace zqr
+} // namespace zqr::signal

@@ -6,7 +6,7 @@
 extern "C" const double zqr_dft_fft_fix_twiddle_table_64f[];
 extern "C" const float zqr_dft_fft_fix_twiddle_table_32f[];
 
-namespace zqr {
+namespace zqr::signal {
 namespace {
 
 template <class P> char* boundary(P* p) { return aligned((char*)p); }
@@ -247,21 +247,18 @@ template <class T, int sign> char* recombination(int order, const T* sine, int s
 }
 
 } // namespace
-} // namespace zqr
-
-using namespace zqr;
 
 ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabBitRevNorm, fill_reversal)
 ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabBitRev, fill_exchanges)
 ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabBitRevLarge, fill_tiles)
 #define TABLES(s, T, sizes)                                                             \
-    template int64_t zqr::sine_bytes<T>(int);                                           \
-    template Sine<T> zqr::sine_for(int, void*);                                         \
-    template FftSizes zqr::fft_sizes<T>(int);                                           \
-    template char* zqr::fill_tables(FftSpec<T>*, int, Sine<T>, char*);                  \
-    template int64_t zqr::recombination_bytes<T>(int);                                  \
-    template char* zqr::fill_recombination<T, forward>(int, Sine<T>, char*);            \
-    template char* zqr::fill_recombination<T, inverse>(int, Sine<T>, char*);            \
+    template int64_t signal::sine_bytes<T>(int);                                           \
+    template Sine<T> signal::sine_for(int, void*);                                         \
+    template FftSizes signal::fft_sizes<T>(int);                                           \
+    template char* signal::fill_tables(FftSpec<T>*, int, Sine<T>, char*);                  \
+    template int64_t signal::recombination_bytes<T>(int);                                  \
+    template char* signal::fill_recombination<T, forward>(int, Sine<T>, char*);            \
+    template char* signal::fill_recombination<T, inverse>(int, Sine<T>, char*);            \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabTwdBase_##s##f, fill_sine<T>)                 \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabTwd_L1_##s##f, fill_passes<T>)                \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvos_##sizes##Twd_Large_##s##f, large_sizes<T>)           \
@@ -270,3 +267,5 @@ ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabBitRevLarge, fill_tiles)
     ZQR_EXPORT_AS(zqr_dft_r7v_rvos_initTabTwdCcsRec_##s##f, recombination<T, inverse>)
 TABLES(64, double, getSize)
 TABLES(32, float, getSizes)
+
+} // namespace zqr::signal

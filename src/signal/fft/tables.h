@@ -3,7 +3,7 @@
 
 #include "signal/fft/spec.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 // Large transforms of 2^order numbers are a matrix with 2^rows rows. Its rows are transformed one by one, then its
 // columns, as many together as fit a buffer of 2^buffer numbers. Rows that are large themselves are split again.
@@ -37,4 +37,4 @@ template <class T> int64_t recombination_bytes(int order);
 template <class T> char* fill_tables(FftSpec<T>* plan, int order, Sine<T> sine, char* memory);
 template <class T, int sign> char* fill_recombination(int order, Sine<T> sine, char* memory);
 
-} // namespace zqr
+} // namespace zqr::signal

@@ -4,7 +4,7 @@
 #include "signal/dft/kernels.h"
 #include "signal/fft/spec.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 // ---- Methods that do not scale, for n numbers up to FftLimits<T>::passes
 
@@ -44,4 +44,4 @@ ZQR_INLINE void transform_complex(const FftSpec<T>& plan, const Cx<T>* x, Cx<T>*
     } else transform_large<T, sign>(plan, x, y, order, work);
 }
 
-} // namespace zqr
+} // namespace zqr::signal

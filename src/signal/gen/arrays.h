@@ -7,7 +7,7 @@
 
 #include "signal/gen/lanes.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 template <class T> constexpr int block = Pack<T>::size;
 
@@ -141,4 +141,4 @@ template <class R> TwoArrays(R*, R*) -> TwoArrays<R>;
 template <class Array> constexpr bool in_two_arrays = false;
 template <class R> constexpr bool in_two_arrays<TwoArrays<R>> = true;
 
-} // namespace zqr
+} // namespace zqr::signal

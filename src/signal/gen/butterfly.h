@@ -6,7 +6,7 @@
 
 #include "signal/gen/lanes.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 // ---- Constants
 
@@ -277,4 +277,4 @@ ZQR_INLINE void dft(const In& x, X* y, First scale_first)
     else dft_odd<N, sign, centre>(x, y, scale_first);
 }
 
-} // namespace zqr
+} // namespace zqr::signal

@@ -10,7 +10,7 @@
 #include <pmmintrin.h>
 #include <utility>
 
-namespace zqr {
+namespace zqr::signal {
 
 // The sign in the exponent of a transform.
 constexpr int forward = -1, inverse = 1;
@@ -88,4 +88,4 @@ template <class X> ZQR_INLINE X constant(double re, double im)
     else return {pairs<T>(re, im)};
 }
 
-} // namespace zqr
+} // namespace zqr::signal

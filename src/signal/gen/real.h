@@ -6,7 +6,7 @@
 
 #include "signal/gen/butterfly.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 template <class T> using Bin = Pack<Cx<T>>;
 
@@ -260,4 +260,4 @@ ZQR_INLINE void real_inverse(const Bin<T>* z, T* x, Scale scale)
     else real_inverse_odd<N, centre>(z, x, scale);
 }
 
-} // namespace zqr
+} // namespace zqr::signal

@@ -8,7 +8,7 @@
 #include "signal/gen/butterfly.h"
 #include <array>
 
-namespace zqr {
+namespace zqr::signal {
 
 // ---- Numbers and constants
 
@@ -401,4 +401,4 @@ template <int N, bool halves, bool calls, class V> ZQR_INLINE void synthesise(co
     else synthesise_product<N, halves, calls>(c, s, x);
 }
 
-} // namespace zqr
+} // namespace zqr::signal

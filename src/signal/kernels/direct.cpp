@@ -1,7 +1,7 @@
 #include "signal/gen/arrays.h"
 #include "signal/kernels/direct.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 namespace {
 
@@ -55,4 +55,4 @@ template <class T> void direct_real_inverse(const T* x, T* y, int n, const T* ta
 ZQR_DIRECT(double, 64fc, 64f)
 ZQR_DIRECT(float, 32fc, 32f)
 
-} // namespace zqr
+} // namespace zqr::signal

@@ -4,7 +4,7 @@
 
 #include "signal/gen/lanes.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 // ---- Folded elements: s = x[q] + x[n - q] and d = x[q] - x[n - q]. Times a root they are (s cos, d -sin).
 
@@ -191,4 +191,4 @@ ZQR_INLINE void direct_dft(int n, Load x, Store y, const T* table, T* work)
     direct_dft(n, x(0), x(n / 2), fetch, y, finish, table, work);
 }
 
-} // namespace zqr
+} // namespace zqr::signal

@@ -3,7 +3,7 @@
 #include "signal/common.h"
 #include "signal/gen/real.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 namespace {
 
@@ -68,7 +68,7 @@ template <int sign, class T> ZQR_INLINE void recombine(const Cx<T>* x, Cx<T>* y,
         Vector<T> first, second;
         read(at, table, first, second);
         Bin<T> a = at.load(x + 1), b = at.load(x + m - 1, -1);
-        recombine<sign>(a, b, first, second);
+        signal::recombine<sign>(a, b, first, second);
         at.store(y + 1, a);
         at.store(y + m - 1, -1, b);
     });
@@ -93,4 +93,4 @@ template <class T> void recombine_inverse(const Cx<T>* x, Cx<T>* y, int m, const
 ZQR_RECOMBINE(double, 64f)
 ZQR_RECOMBINE(float, 32f)
 
-} // namespace zqr
+} // namespace zqr::signal

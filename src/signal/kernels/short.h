@@ -4,7 +4,7 @@
 #include "signal/gen/real.h"
 #include "signal/kernels/side_by_side.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 // Where x[0] of all first-stage transforms but the first joins the sums: last in scaled transforms of two halves.
 template <int N, class Scale> constexpr Centre centre_of_others =
@@ -84,4 +84,4 @@ template <int N, int sign, class T> void short_dft(const T* x, T* y, T scale)
 
 #define ZQR_SHORT_EXPORT(sign, n, Kind, T, name) ZQR_EXPORT_AS(name, *static_cast<Kind<T>>(short_dft<n, sign, T>))
 
-} // namespace zqr
+} // namespace zqr::signal

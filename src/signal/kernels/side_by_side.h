@@ -4,7 +4,7 @@
 #include "signal/gen/arrays.h"
 #include "signal/gen/butterfly.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 // The lower complex numbers of a and b, or the upper ones.
 template <int upper> ZQR_INLINE Pack<Cx<float>> halves(Pack<Cx<float>> a, Pack<Cx<float>> b)
@@ -69,4 +69,4 @@ ZQR_INLINE void dft_side_by_side(const Cx<float>* src, Cx<float>* dst, Scale sca
     });
 }
 
-} // namespace zqr
+} // namespace zqr::signal

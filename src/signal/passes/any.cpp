@@ -3,7 +3,7 @@
 #include "signal/gen/arrays.h"
 #include "signal/kernels/direct.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 namespace {
 
@@ -79,4 +79,4 @@ ZQR_ANY_PASSES(ZQR_ANY_EXPORT, Inv, inverse, float, 32fc, 32f)
 ZQR_EXPORT_AS(zqr_dft_r7v_ownscDftReord_32fc, unblock<float>)
 ZQR_EXPORT_AS(zqr_dft_r7v_ownscDftReord_64fc, unblock<double>)
 
-} // namespace zqr
+} // namespace zqr::signal

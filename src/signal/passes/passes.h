@@ -4,7 +4,7 @@
 #include "signal/gen/arrays.h"
 #include "signal/gen/butterfly.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 // ---- Prime passes
 
@@ -162,4 +162,4 @@ void twiddle_pass(const Cx<T>* work, T* re, T* im, int m, const Cx<T>* twiddles)
     ZQR_TWIDDLE_PASS(ZQR_TWIDDLE_EXPORT, Fwd, forward, f, float, 32fc, 32f)        \
     ZQR_TWIDDLE_PASS(ZQR_TWIDDLE_EXPORT, Inv, inverse, f, float, 32fc, 32f)
 
-} // namespace zqr
+} // namespace zqr::signal

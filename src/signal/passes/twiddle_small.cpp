@@ -4,10 +4,10 @@
 #include "signal/dft/kernels.h"
 #include "signal/passes/passes.h"
 
-namespace zqr {
+namespace zqr::signal {
 
 ZQR_TWIDDLE_EXPORTS(2)
 ZQR_TWIDDLE_EXPORTS(3)
 ZQR_TWIDDLE_EXPORTS(4)
 
-} // namespace zqr
+} // namespace zqr::signal

@@ -1,7 +1,7 @@
 // Products and sums of floating-point vectors, with a second vector or a constant.
 #include "signal/vector/float.h"
 
-namespace zqr::vectors {
+namespace zqr::signal::vectors {
 namespace {
 
 // Normalisation by 1 costs nothing and leaves NaNs as they are; 0 erases even them.
@@ -34,4 +34,4 @@ EXPORT_BOTH(ownsAddC_64fc, , add<Cx<double>, Cx<double>>)
 EXPORT_BOTH(ownsAdd_32f, , add<float, const float*>)
 EXPORT_BOTH(ownsAdd_64f, , add<double, const double*>)
 
-} // namespace zqr::vectors
+} // namespace zqr::signal::vectors

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <functional>
 
-namespace zqr::vectors {
+namespace zqr::signal::vectors {
 
 template <class T> ZQR_INLINE auto float_operand(const T* p)
 {
@@ -25,4 +25,4 @@ template <class Op, class T, class Y> void elementwise(const T* x, Y y, T* dst, 
 template <class T, class Y> constexpr auto multiply = elementwise<std::multiplies<>, T, Y>;
 template <class T, class Y> constexpr auto add = elementwise<std::plus<>, T, Y>;
 
-} // namespace zqr::vectors
+} // namespace zqr::signal::vectors

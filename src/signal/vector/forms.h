@@ -5,7 +5,7 @@
 #include "signal/common.h"
 #include <type_traits>
 
-namespace zqr::vectors {
+namespace zqr::signal::vectors {
 
 template <class T> bool is_null(T) { return false; }
 template <class T> bool is_null(T* p) { return !p; }
@@ -59,7 +59,7 @@ template <class X, class Y, class D, void (*f)(const X*, Y, D*, int, int)> struc
     static void minus(const X* x, Y y, D* dst, int len, int shift) { f(x, y, dst, len, -shift); }
 };
 
-} // namespace zqr::vectors
+} // namespace zqr::signal::vectors
 
 // ---- Names
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <tmmintrin.h>
 
-namespace zqr::vectors {
+namespace zqr::signal::vectors {
 
 typedef int32_t Ints __attribute__((vector_size(16)));
 typedef int16_t Shorts __attribute__((vector_size(16)));
@@ -170,4 +170,4 @@ template <class Op, class X, class Y, class D> void scaled(const X* x, Y y, D* d
     else memset(dst, 0, len * sizeof(D));
 }
 
-} // namespace zqr::vectors
+} // namespace zqr::signal::vectors

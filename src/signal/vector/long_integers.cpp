@@ -2,7 +2,7 @@
 #include "signal/vector/lanes.h"
 #include <cmath>
 
-namespace zqr::vectors {
+namespace zqr::signal::vectors {
 namespace {
 
 using s32 = int32_t;
@@ -148,4 +148,4 @@ EXPORT(rvosMulC_Low_32f16s, Form<to_short>::checked)
 EXPORT(ownsMulC_32f16s_Sfs, to_short_scaled)
 EXPORT(rvosMulC_32f16s_Sfs, Form<to_short_scaled>::checked)
 
-} // namespace zqr::vectors
+} // namespace zqr::signal::vectors

@@ -4,7 +4,7 @@
 extern "C" void* zqr_dft_rvoMalloc(int bytes);
 extern "C" void zqr_dft_rvoFree(void* block);
 
-namespace zqr::vectors {
+namespace zqr::signal::vectors {
 namespace {
 
 template <class T> void* new_vector(int len)
@@ -75,4 +75,4 @@ SET(16sc, int32_t) SET(32s, int32_t) SET(32f, int32_t)
 SET(32sc, int64_t) SET(32fc, int64_t) SET(64s, int64_t) SET(64f, int64_t)
 SET(64sc, Cx<int64_t>) SET(64fc, Cx<int64_t>)
 
-} // namespace zqr::vectors
+} // namespace zqr::signal::vectors

@@ -1,7 +1,7 @@
 // Products and sums of 8- and 16-bit integers.
 #include "signal/vector/lanes.h"
 
-namespace zqr::vectors {
+namespace zqr::signal::vectors {
 namespace {
 
 using u8 = uint8_t;
@@ -79,4 +79,4 @@ EXPORT_IN_PLACE(ownsMulC_16sc, _PosOvfSfs, by_constant<ComplexProduct, Pair>)
 EXPORT_IN_PLACE(ownsMulC_16sc, _NegOvfSfs, Factor<by_constant<ComplexProduct, Pair>>::minus)
 EXPORT_IN_PLACE(ownsMulC_16sc, _BoundOvf, Factor<by_constant<ComplexProduct, Pair>>::is<bound>)
 
-} // namespace zqr::vectors
+} // namespace zqr::signal::vectors

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <utility>
 
-namespace zqr::vectors {
+namespace zqr::signal::vectors {
 namespace {
 
 // ---- Keys: unsigned numbers in the order wanted
@@ -129,4 +129,4 @@ template <class T, bool descending> int sort_index(const char* x, uint32_t strid
 SORTS(8u, uint8_t) SORTS(16u, uint16_t) SORTS(16s, int16_t) SORTS(32u, uint32_t) SORTS(32s, int32_t) SORTS(32f, float)
 SORT(64f, double)
 
-} // namespace zqr::vectors
+} // namespace zqr::signal::vectors

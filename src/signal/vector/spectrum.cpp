@@ -2,7 +2,7 @@
 #include "signal/vector/float.h"
 #include "signal/vector/lanes.h"
 
-namespace zqr::vectors {
+namespace zqr::signal::vectors {
 namespace {
 
 // ---- Conjugates
@@ -146,4 +146,4 @@ EXPORT(ownps_Mpy2_16sc, Form<multiply_short_pairs>::in_place)
 SCALED(MulPack_16s, multiply_short_spectra<pack>)
 SCALED(MulPerm_16s, multiply_short_spectra<perm>)
 
-} // namespace zqr::vectors
+} // namespace zqr::signal::vectors

@@ -4,6 +4,7 @@
 #include <sys/mman.h>
 
 namespace zqr {
+using namespace blas;
 namespace {
 
 // Ends where a page begins that nobody may touch.

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include "tests/memory.h"
 #include "blas/gemm/desc.h"
 #include "blas/gemm/pack.h"
 #include <algorithm>
@@ -6,18 +7,8 @@
 #include <cstdlib>
 #include <vector>
 
-// The library's allocator, which can be told to refuse.
-static int refused = 0;
-static bool refuse = false;
-ZQR_EXPORT void* zqr_serv_allocate(size_t bytes, size_t align)
-{
-    void* p;
-    if (refuse || posix_memalign(&p, align, bytes)) return refused++, nullptr;
-    return p;
-}
-ZQR_EXPORT void zqr_serv_deallocate(void* p) { free(p); }
-
 namespace zqr {
+using namespace blas;
 namespace {
 
 // The routines of a precision, by type.
@@ -173,7 +164,7 @@ TYPED_TEST(Gemm, LoopOrders)
             for (int i = 0; i < 12; i++) {
                 Case<T> x{"NTC"[whole(3)], "NTC"[whole(3)], 1 + whole(40), 1 + whole(40), whole(40)};
                 if (i % 3 == 0) x.beta = 0;
-                refuse = i % 4 == 3;
+                memory::left = i % 4 == 3 ? 0 : INT_MAX;
                 GemmDescriptor d = {};
                 ASSERT_EQ(0, Routines<T>::kernel(entry, &d));
                 if (i % 2) d.block = {d.tile.m * 3, d.tile.n * 2, d.tile.k * 4};
@@ -181,7 +172,7 @@ TYPED_TEST(Gemm, LoopOrders)
                 EXPECT_EQ(0, x.call(order, d));
                 EXPECT_TRUE(same(x.c, want)) << x << " order " << order << " entry " << entry;
             }
-    refuse = false;
+    memory::left = INT_MAX;
     Case<T> x{'N', 'N', 9, 9, 9};
     GemmDescriptor d = {};
     Routines<T>::best_kernel(&d);
@@ -212,14 +203,14 @@ TYPED_TEST(Gemm, PackedByCaller)
                     d.routines.copya[0](&x.m, &x.k, x.a.data(), &x.lda, panel_a, &slice_a, &x.alpha);
                     d.routines.copyb[0](&x.k, &x.n, x.b.data(), &x.ldb, panel_b, &slice_b, &one);
                     const bool packed_a = order != 32, packed_b = order >= 32;
-                    refuse = !memory;
-                    refused = 0;
+                    memory::left = !memory ? 0 : INT_MAX;
+                    memory::requests = 0;
                     const int result = Routines<T>::par("N", "N", &x.m, &x.n, &x.k, &x.alpha,
                         packed_a ? panel_a : x.a.data(), packed_a ? &slice_a : &x.lda, packed_b ? panel_b : x.b.data(),
                         packed_b ? &slice_b : &x.ldb, &x.beta, x.c.data(), &x.ldc, order, &d);
-                    refuse = false;
-                    EXPECT_EQ(result, refused) << order;
-                    EXPECT_TRUE(same(x.c, want)) << x << " order " << order << " entry " << entry << ' ' << refused;
+                    memory::left = INT_MAX;
+                    EXPECT_EQ(result, memory ? 0 : memory::requests) << order;
+                    EXPECT_TRUE(same(x.c, want)) << x << " order " << order << " entry " << entry << ' ' << memory;
                 }
 }
 
@@ -229,10 +220,10 @@ TYPED_TEST(Gemm, RefusedMemory)
     Case<T> x{'N', 'T', 210, 80, 150};
     x.alpha = 2;
     const auto want = x.want();
-    refuse = true, refused = 0;
+    memory::left = memory::requests = 0;
     x.call();
-    refuse = false;
-    EXPECT_EQ(refused, 1);
+    memory::left = INT_MAX;
+    EXPECT_EQ(memory::requests, 1);
     EXPECT_TRUE(same(x.c, want));
 }
 

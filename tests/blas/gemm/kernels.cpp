@@ -6,6 +6,7 @@
 #include <vector>
 
 namespace zqr {
+using namespace blas;
 namespace {
 
 template <class T, bool wqe> struct Set;
@@ -143,7 +144,7 @@ TYPED_TEST(GemmKernels, StatedOrderOfAdditions)
                         pack_a<T, S::second, Op::plain>(m, k, a, lda, panel_a, slice_a, one);
                         (op_b == Op::plain        ? pack_b<T, S::second, Op::plain>
                          : op_b == Op::transposed ? pack_b<T, S::second, Op::transposed>
-                                                  : pack_b<T, S::second, Op::conjugated>)(k, n, b, ldb, panel_b, slice_b);
+                                                  : pack_b<T, S::second, Op::adjoint>)(k, n, b, ldb, panel_b, slice_b);
 
                         for (T& t : c) t = store ? T(NAN) : number<T>();
                         auto want = c;

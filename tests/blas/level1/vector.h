@@ -1,7 +1,7 @@
 // Vectors of all kinds, and the routines by type of number.
 #pragma once
 
-#include "../numbers.h"
+#include "tests/numbers.h"
 #include <zqr/blas.h>
 
 namespace zqr {

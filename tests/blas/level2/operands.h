@@ -1,7 +1,7 @@
 // Matrices with NaN wherever nothing may be read.
 #pragma once
 
-#include "../numbers.h"
+#include "tests/numbers.h"
 
 using namespace zqr;
 

@@ -1,4 +1,5 @@
 // Every product y := alpha op(A) x + beta y, compared with a plain loop in wide numbers.
+#include "tests/memory.h"
 #include "operands.h"
 
 KERNEL(xsgemv) KERNEL(xdgemv) KERNEL(xcgemv) KERNEL(xzgemv)
@@ -9,20 +10,6 @@ KERNEL(sgbmv) KERNEL(dgbmv) KERNEL(cgbmv) KERNEL(zgbmv)
 KERNEL(xssymv) KERNEL(xdsymv) KERNEL(chemv) KERNEL(zhemv) KERNEL(xdsymv_kernel)
 KERNEL(ssbmv) KERNEL(dsbmv) KERNEL(chbmv) KERNEL(zhbmv)
 KERNEL(sspmv) KERNEL(dspmv) KERNEL(chpmv) KERNEL(zhpmv)
-
-// Work memory that is refused at a chosen request.
-static int requests, refused = -1, held;
-ZQR_EXPORT void* zqr_serv_allocate(size_t bytes, size_t align)
-{
-    if (requests++ == refused) return nullptr;
-    held++;
-    return aligned_alloc(align, (bytes + align - 1) / align * align);
-}
-ZQR_EXPORT void zqr_serv_deallocate(void* block)
-{
-    held -= block != nullptr;
-    free(block);
-}
 
 namespace {
 
@@ -153,12 +140,12 @@ TEST(Products, WithoutWorkMemory)
     Vector<Cx<double>> x(n, 1, 0);
     Cx<double> y[3][n];
     for (int k = 0; k < 3; k++) {
-        requests = 0, refused = k - 1;  // none, the first, the second
+        memory::requests = 0, memory::left = k ? k - 1 : INT_MAX;  // none, the first, the second
         zqr_blas_r7v_dzgemv("T", &n, &n, &alpha, a.data(), &n, x.data(), &one, &beta, y[k], &one);
-        EXPECT_EQ(held, 0);
+        EXPECT_EQ(memory::held, 0);
         for (int i = 0; i < n; i++) EXPECT_NEAR(y[k][i].im, y[0][i].im, 1e-14);
     }
-    refused = -1;
+    memory::left = INT_MAX;
 }
 
 // Each of the two products in turn is the one that is looked at.

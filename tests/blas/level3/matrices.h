@@ -1,23 +1,13 @@
 // Matrices of small whole numbers, which add up to the same bits in every order, among NaNs that nobody may touch.
 #pragma once
 
+#include "tests/memory.h"
 #include "common/zqr.h"
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <vector>
-
-// The library's allocator, which can be told to refuse.
-inline bool refuse = false;
-inline int allocations = 0;
-ZQR_EXPORT void* zqr_serv_allocate(size_t bytes, size_t align)
-{
-    void* p;
-    allocations++;
-    return refuse || posix_memalign(&p, align, bytes) ? nullptr : p;
-}
-ZQR_EXPORT void zqr_serv_deallocate(void* p) { free(p); }
 
 namespace zqr {
 

@@ -54,9 +54,9 @@ template <class T> void check(const char* name, Call* routine, bool hermitian, b
                 const auto want = p.want();
                 if (p.beta == 0) std::fill_n(p.c.data(), m, Matrix<T>::nothing());
                 p.spoil_diagonal();
-                refuse = memory;
+                memory::left = memory ? 0 : INT_MAX;
                 p.call(routine);
-                refuse = false;
+                memory::left = INT_MAX;
                 EXPECT_TRUE(p.c == want) << name << ' ' << letters << ' ' << m << 'x' << n << (memory ? " refused" : "");
             }
 
@@ -67,11 +67,11 @@ template <class T> void check(const char* name, Call* routine, bool hermitian, b
     p.call(routine);
     EXPECT_TRUE(p.c == want) << name << ": alpha 0 reads neither A nor B";
     p.beta = 1;
-    allocations = 0;
+    memory::requests = 0;
     p.call(routine);
     p.m = 0, p.beta = 0;
     p.call(routine);
-    EXPECT_TRUE(p.c == want && allocations == 0) << name << ": nothing to do";
+    EXPECT_TRUE(p.c == want && memory::requests == 0) << name << ": nothing to do";
 }
 
 } // namespace

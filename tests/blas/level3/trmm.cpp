@@ -138,11 +138,11 @@ template <class T> void check_packed(const char* name, Call* routine)
 TEST(PackedTrmm, MultipliesWithAndWithoutMemory)
 {
     for (bool refused : {false, true}) {
-        refuse = refused;
+        memory::left = refused ? 0 : INT_MAX;
         check_packed<float>("xsptrmm", zqr_blas_r7v_xsptrmm);
         check_packed<double>("xdptrmm", zqr_blas_r7v_xdptrmm);
     }
-    refuse = false;
+    memory::left = INT_MAX;
     check_packed<float>("sptrmm_pst", zqr_blas_r7v_sptrmm_pst);
     check_packed<double>("dptrmm_pst", zqr_blas_r7v_dptrmm_pst);
 }

@@ -1,6 +1,6 @@
 // The kernels must add in a stated order: their results are compared bit for bit with those of plain loops.
 #include "../level2/operands.h"
-#include "lapack/division.h"
+#include "common/division.h"
 #include <functional>
 #include <string>
 
@@ -60,7 +60,7 @@ template <class T> void solve(Options o, int order, std::function<T(int, int)> f
                 for (T t : own) sum = t + sum;
                 b = b - sum;
             }
-            x[j * inc] = o.unit ? b : b * lapack::quotient(T(1), factor(j, j));
+            x[j * inc] = o.unit ? b : b * zqr::quotient(T(1), factor(j, j));
         }
     }
 }

@@ -1,5 +1,5 @@
 #include "../../blas/compact/batch.h"
-#include "lapack/division.h"
+#include "common/division.h"
 #include <string>
 
 #define ROUTINES(l, T)                                                                                      \
@@ -69,7 +69,7 @@ TYPED_TEST(CompactLapack, FactorsWithoutPivoting)
             if (sizeof(T) == 4) return;
             for (int q = 0; q < a.all(); q++)  // the others divide truly, so that every bit is known
                 for (int k = 0; k < m && k < n; k++) {
-                    const T r = lapack::scaled_reciprocal(a.get(q, k, k));
+                    const T r = zqr::scaled_reciprocal(a.get(q, k, k));
                     for (int i = k + 1; i < m; i++) {
                         a.set(q, i, k, a.get(q, i, k) * r);
                         for (int j = k + 1; j < n; j++)
@@ -108,7 +108,7 @@ TYPED_TEST(CompactLapack, FactorsEitherTriangle)
         for (int uplo : {121, 122})
             for_batches<T>(n, n, [&](int layout, int format, Batch<T> a) {
                 a.fill([&](int, int i, int j) {
-                    if (i == j) return T(4) + T(lapack::magnitude(number<T>()));
+                    if (i == j) return T(4) + T(zqr::magnitude(number<T>()));
                     return (uplo == 121 ? i < j : i > j) ? number<T>() * T(0.5) : T(NAN);
                 });
                 Batch<T> f = a;
@@ -125,7 +125,7 @@ TYPED_TEST(CompactLapack, FactorsEitherTriangle)
                             Wide sum = 0;
                             for (int k = 0; k <= j; k++) sum += wide(lower(f, q, i, k)) * conj(wide(lower(f, q, j, k)));
                             ASSERT_TRUE(near(lower(a, q, i, j), sum, 10 * n)) << i << ' ' << j;
-                            if (i > j) EXPECT_TRUE(std::isnan(lapack::real(lower(f, q, j, i)))) << "the other triangle is left alone";
+                            if (i > j) EXPECT_TRUE(std::isnan(zqr::real(lower(f, q, j, i)))) << "the other triangle is left alone";
                         }
             });
 }
@@ -194,7 +194,7 @@ TYPED_TEST(CompactLapack, SingularMatricesKeepToTheirLane)
             else Names<T>::cholesky(&layout, &uplo, &n, b->data(), &b->ld, &info, &format, &b->count);
             EXPECT_EQ(info, 0);
         }
-        EXPECT_FALSE(std::isfinite(lapack::magnitude(y.get(1, 2, 2))));
+        EXPECT_FALSE(std::isfinite(zqr::magnitude(y.get(1, 2, 2))));
         for (int i = 0; i < n * n; i++) EXPECT_TRUE(x.get(0, i / n, i % n) == y.get(0, i / n, i % n));
     }
 }

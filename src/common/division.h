@@ -7,7 +7,7 @@
 #include <concepts>
 #include <type_traits>
 
-namespace zqr::lapack {
+namespace zqr {
 
 template <class R> ZQR_INLINE Wider<R> squared_modulus(Cx<R> q)
 {
@@ -82,4 +82,4 @@ template <class R> ZQR_INLINE R modulus(Cx<R> x) { return std::sqrt(squared_modu
 template <std::floating_point R> ZQR_INLINE R magnitude(R x) { return std::abs(x); }
 template <class R> ZQR_INLINE R magnitude(Cx<R> x) { return std::abs(x.re) + std::abs(x.im); }
 
-} // namespace zqr::lapack
+} // namespace zqr

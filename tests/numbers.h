@@ -1,7 +1,8 @@
-// Operands of vector routines and matrix-vector routines, and wide numbers to compare results with.
+// Random operands among guards, wide numbers to compare results with, and comparisons bit for bit.
 #pragma once
 
 #include "common/zqr.h"
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
@@ -27,6 +28,24 @@ template <class T> T number()
         const auto re = number<Real<T>>();
         return {re, number<Real<T>>()};
     } else return T(rand() * 0x1p-30 - 1);
+}
+
+template <class T> std::vector<T> numbers(int n)
+{
+    std::vector<T> x(n);
+    for (T& v : x) v = number<T>();
+    return x;
+}
+
+// Equal bit for bit, but that one NaN is as good as another.
+template <class T> bool same(T a, T b)
+{
+    if constexpr (is_complex<T>) return same(a.re, b.re) && same(a.im, b.im);
+    else return a == b || (a != a && b != b);
+}
+template <class T> bool same(const std::vector<T>& a, const std::vector<T>& b)
+{
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](T x, T y) { return same(x, y); });
 }
 
 // Memory for n numbers that begin `shift` bytes past a boundary of 16: NaN at first, like the margins around them, which
