@@ -21,7 +21,7 @@ template <class T, bool dense> int forward(Relu<T>* r, const T* x, T* y)
 {
     const Pack<T> zero = {}, one = all(T(1)), slope = all(r->slope);
     r->walk.template each_shared<T>([=](unsigned i, unsigned, unsigned n, int step, int) {
-        each<T>(n, step, y + i, step, [=](auto at, auto) {
+        blas::each<T>(n, step, y + i, step, [=](auto at, auto) {
             const auto a = at.load(x + i).v;
             at.store(y + i, Pack<T>{dense ? a * (a > zero.v ? one.v : slope.v)
                                           : (a > zero.v ? a : zero.v) + slope.v * (a < zero.v ? a : zero.v)});
@@ -34,7 +34,7 @@ template <class T, bool dense> int backward(Relu<T>* r, T* dx, const T* dy, cons
 {
     const Pack<T> zero = {}, one = all(T(1)), slope = all(r->slope);
     r->walk.template each_shared<T>([=](unsigned i, unsigned j, unsigned n, int step_x, int step_dx) {
-        each<T>(n, step_x, dx + j, step_dx, [=](auto at_x, auto at) {
+        blas::each<T>(n, step_x, dx + j, step_dx, [=](auto at_x, auto at) {
             const auto a = at_x.load(x + i).v, negative = dense ? slope.v : a <= zero.v ? slope.v : zero.v;
             at.store(dx + j, Pack<T>{at.load(dy + j).v * (a > zero.v ? one.v : negative)});
         });
