@@ -11,14 +11,14 @@ namespace zqr {
 // do without.
 template <class T, unsigned here = 0> class Work {
     struct Room { alignas(64) char bytes[here + !here]; };
-    struct NoRoom { static constexpr char* bytes = nullptr; };
+    struct NoRoom {};
 
     [[no_unique_address]] std::conditional_t<(here > 0), Room, NoRoom> room;
     T* const block;
 
     T* find(uint64_t count)
     {
-        if (count <= here / sizeof(T)) return (T*)room.bytes;
+        if (count <= here / sizeof(T)) return (T*)this;  // where the room is; an empty area is never refused
         return count > INT32_MAX / sizeof(T) ? nullptr : (T*)zqr_serv_allocate(count * sizeof(T), 128);
     }
 
@@ -30,7 +30,7 @@ public:
     }
     ~Work()
     {
-        if ((char*)block != room.bytes) zqr_serv_deallocate(block);
+        if (block != (void*)this) zqr_serv_deallocate(block);
     }
     Work(const Work&) = delete;
     operator T*() const { return block; }

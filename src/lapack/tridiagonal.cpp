@@ -19,7 +19,7 @@ template <class D> class Diagonal {
 
 public:
     Diagonal(int n, const D* d, int nrhs, bool conjugate = false)
-        : d(d), conjugate(conjugate), reciprocals(nrhs < 4 ? 0 : n), finite(reciprocals)
+        : d(d), conjugate(conjugate), reciprocals(nrhs < 4 ? 0 : n), finite(nrhs >= 4 && reciprocals)
     {
         for (int i = 0; i < n && finite; i++) {
             reciprocals[i] = quotient(D(1), (*this)[i]);

@@ -2,6 +2,7 @@
 #include "services/cpu.h"
 #include "common/zqr.h"
 #include "services/core.h"
+#include "services/first_use.h"
 #include <atomic>
 #include <cpuid.h>
 
@@ -24,17 +25,17 @@ namespace {
 
 using namespace cpu;
 
-const Answers& answers()
+Answers answers()
 {
-    static const Answers cpu = [] {
+    static FirstUse<Answers> cpu;
+    return cpu.get([] {
         Answers a = {};
         if (!__get_cpuid_max(0, nullptr)) return a;
         a = {cpuid(0), cpuid(1), cpuid(7), cpuid(0x80000001), 0};
         uint32_t high;
         if (a.leaf1.ecx & bit(27)) asm("xgetbv" : "=a"(a.xcr0), "=d"(high) : "c"(0));
         return a;
-    }();
-    return cpu;
+    });
 }
 
 uint64_t features()
@@ -59,15 +60,16 @@ bool limit_instructions(int limit)
 
 } // namespace
 
-const int* forced_cpu_type()
+std::optional<int> forced_cpu_type()
 {
-    static int type;
-    static const bool forced = [] {
+    static FirstUse<std::optional<int>> forced;
+    return forced.get([]() -> std::optional<int> {
         char value[30];
+        int type;
         const bool given = zqr_serv_getenv("ZQR_DEBUG_CPU_TYPE", value, sizeof value) > 0;
-        return given && zqr_serv_sscanf_s(value, "%i", &type) == 1;
-    }();
-    return forced ? &type : nullptr;
+        if (given && zqr_serv_sscanf_s(value, "%i", &type) == 1) return type;
+        return {};
+    });
 }
 
 int allowed_instructions()
@@ -85,7 +87,7 @@ int allowed_instructions()
 int real_cpu_type(bool& fatal)
 {
     if (!answers().leaf0.eax) return 2;
-    if (const int* type = forced_cpu_type()) return *type;
+    if (const auto type = forced_cpu_type()) return *type;
     const int makers_own = zqr_serv_zelto_cpu_true();
     const int type = classify(features(), makers_own, allowed_instructions());
     if (type < 0) {
@@ -165,8 +167,8 @@ ZQR_EXPORT int zqr_serv_cpuisvwt()
 
 ZQR_EXPORT int zqr_serv_cpuisjpx()
 {
-    static const bool answer = zqr_serv_get_cpu_type(1) == 10 && asks_processor();
-    return answer;
+    static FirstUse<bool> answer;
+    return answer.get([] { return zqr_serv_get_cpu_type(1) == 10 && asks_processor(); });
 }
 
 ZQR_EXPORT int zqr_serv_get_microarchitecture()
@@ -174,8 +176,8 @@ ZQR_EXPORT int zqr_serv_get_microarchitecture()
     const int branch = zqr_serv_cbwr_get(1);
     if (asks_processor(branch) && !zqr_serv_zelto_cpu_true()) return 0;
     const int type = zqr_serv_cpu_detect();
-    static const int code = microarchitecture(type, branch, features());
-    return code;
+    static FirstUse<int> code;
+    return code.get([=] { return microarchitecture(type, branch, features()); });
 }
 
 } // namespace zqr

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstring>
 #include <iterator>
+#include <optional>
 
 namespace zqr::cpu {
 
@@ -201,8 +202,8 @@ namespace zqr {
 
 cpu::Regs cpuid(uint32_t leaf, uint32_t subleaf = 0);
 
-// The CPU type that the user forces for tests of a branch, or nullptr.
-const int* forced_cpu_type();
+// The CPU type that the user forces for tests of a branch.
+std::optional<int> forced_cpu_type();
 
 // Settles the instruction-set limit from the environment unless a call has set it.
 int allowed_instructions();

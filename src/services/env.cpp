@@ -2,6 +2,7 @@
 #include "common/zqr.h"
 #include "services/core.h"
 #include "services/cpu.h"
+#include "services/first_use.h"
 #include <atomic>
 #include <cstdlib>
 #include <dlfcn.h>
@@ -25,19 +26,18 @@ int verbose_by_environment()
     return zqr_serv_getenv("ZQR_VERBOSE", value, sizeof value) > 0 && strtol(value, &end, 0) == 1 && !*end;
 }
 
-const cpu::Caches& caches()
+cpu::Caches caches()
 {
-    // Detection may end the process, whose exit handlers may come here again: not within the initialization below.
     const int branch = zqr_serv_cbwr_get(1), type = branch == 2 ? zqr_serv_cpu_detect() : 0;
-    static const cpu::Caches sizes = [&]() -> cpu::Caches {
+    static FirstUse<cpu::Caches> sizes;
+    return sizes.get([=]() -> cpu::Caches {
         // Blocks, and with them the order of additions, must not depend on the machine when results are reproducible.
         if (branch >= 8 || type >= 5) return {3, 32 << 10, 256 << 10, 4 << 20};
         if (branch != 1) return {2, 32 << 10, 256 << 10};
         const cpu::Caches found = cpu::data_caches([](int i) { return cpuid(4, i); });
         if (found[0] || cpuid(0x80000000).eax < 0x8000001d) return found;
         return cpu::data_caches([](int i) { return cpuid(0x8000001d, i); });  // other vendors describe them here
-    }();
-    return sizes;
+    });
 }
 
 } // namespace
@@ -65,8 +65,9 @@ ZQR_EXPORT int zqr_serv_libc_is_static()
 // Callers read the setting through this address.
 ZQR_EXPORT int* zqr_serv_verbose_mode()
 {
-    static int verbose = verbose_by_environment();
-    return &verbose;
+    static std::atomic<int> verbose = -1;  // not asked yet
+    if (int unknown = -1; verbose == unknown) verbose.compare_exchange_strong(unknown, verbose_by_environment());
+    return (int*)&verbose;
 }
 
 ZQR_EXPORT int zqr_serv_verbose(int enable)
@@ -81,7 +82,7 @@ ZQR_EXPORT void zqr_serv_cache_info(int64_t out[5]) { memcpy(out, caches().data(
 
 ZQR_EXPORT int64_t zqr_serv_get_cache_size(int level)
 {
-    const cpu::Caches& size = caches();
+    const cpu::Caches size = caches();
     if (level < 0 || level > size[0]) return -1;
     return size[level ? level : size[0]];
 }

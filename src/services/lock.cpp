@@ -4,6 +4,7 @@
 #include "services/cpu.h"
 #include <atomic>
 #include <dlfcn.h>
+#include <pthread.h>
 #include <sched.h>
 
 using Mark = void (*)(int taking, int kind, void*, int);
@@ -15,6 +16,13 @@ __attribute__((visibility("default"))) std::atomic<Mark> zqr_serv_xkt_suppress_r
 
 namespace zqr {
 namespace {
+
+// The detection holds its lock for longer than others. What it stores is complete or missing, so a child of fork() whose
+// parent was at it starts anew.
+__attribute__((constructor)) void free_lock_in_children()
+{
+    pthread_atfork(nullptr, nullptr, [] { ZQR_Detect_Cpu_Global_Lock = 0; });
+}
 
 constexpr int busy_waits = 5000;  // the guarded regions are short: wait this often before giving the processor away
 

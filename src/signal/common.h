@@ -47,7 +47,7 @@ public:
 
     WorkBuffer(void* given, int bytes)
         : own(given || bytes <= 0 ? 0 : (bytes + sizeof(Cx<T>) - 1) / sizeof(Cx<T>)),
-          start(own ? +own : aligned((Cx<T>*)given)),
+          start(given ? aligned((Cx<T>*)given) : +own),
           missing(bytes > 0 && !start)
     {
     }
