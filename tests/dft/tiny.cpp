@@ -7,7 +7,7 @@
 #include <vector>
 
 extern "C" {
-#define BACKEND(name) extern const zqr::BackendRecord zqr_dft_r7v_##name;
+#define BACKEND(name) extern const zqr::dft::BackendRecord zqr_dft_r7v_##name;
 #include "dft/backends/records.inc"
 #undef BACKEND
 }
@@ -16,7 +16,7 @@ namespace {
 
 using zqr::DftNode;
 
-const zqr::BackendRecord* const records[2][2][2] = {  // [double][real][cube]
+const zqr::dft::BackendRecord* const records[2][2][2] = {  // [double][real][cube]
     {{&zqr_dft_r7v_tiny_2d_c2c, &zqr_dft_r7v_tiny_3d_c2c}, {&zqr_dft_r7v_tiny_2d_c2s, &zqr_dft_r7v_tiny_3d_c2s}},
     {{&zqr_dft_r7v_tiny_2d_z2z, &zqr_dft_r7v_tiny_3d_z2z}, {&zqr_dft_r7v_tiny_2d_z2d, &zqr_dft_r7v_tiny_3d_z2d}}};
 
@@ -26,7 +26,7 @@ struct Case {
     int gap;      // after each line, plane and array, in complex numbers
     int threads;  // 0 for as many as there are
 
-    const zqr::BackendRecord* record(bool wide) const { return records[wide][real][rank == 3]; }
+    const zqr::dft::BackendRecord* record(bool wide) const { return records[wide][real][rank == 3]; }
 };
 
 int run_on_threads(int threads, zqr::ThreadServices::Task task, void* argument)

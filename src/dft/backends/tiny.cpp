@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <climits>
 
-namespace zqr {
+namespace zqr::dft {
 namespace {
 
 // Lines whose numbers are neighbours, in planes. A square is one plane.
@@ -150,9 +150,9 @@ public:
                 });
             } else {
                 const int half = passes.half, size = (rank == 3 ? n * n : n) * half;
-                Scratch memory;
-                auto* room = from == to ? nullptr : (Cx<T>*)memory.get(uint64_t(sizeof(Cx<T>)) * size * std::max(threads, 1));
-                if (from != to && !room) return DFTI_MEMORY_ERROR;
+                const Scratch<Cx<T>> memory(from == to ? 0 : uint64_t(size) * std::max(threads, 1));
+                if (!memory) return DFTI_MEMORY_ERROR;
+                Cx<T>* const room = from == to ? nullptr : +memory;
                 return share_out(node, threads, count, [=, this](int thread, int first, int end) {
                     const Cube<Cx<T>> own = {room + thread * size, half, n * half};
                     for (int t = first; t < end; t++) {
@@ -166,12 +166,12 @@ public:
 };
 
 } // namespace
-} // namespace zqr
+} // namespace zqr::dft
 
 #define ZQR_TINY(T, complex, real)                                   \
-    ZQR_BACKEND(tiny_2d_##complex, zqr::Tiny<T, DFTI_COMPLEX, 2>)    \
-    ZQR_BACKEND(tiny_3d_##complex, zqr::Tiny<T, DFTI_COMPLEX, 3>)    \
-    ZQR_BACKEND(tiny_2d_##real, zqr::Tiny<T, DFTI_REAL, 2>)          \
-    ZQR_BACKEND(tiny_3d_##real, zqr::Tiny<T, DFTI_REAL, 3>)
+    ZQR_BACKEND(tiny_2d_##complex, zqr::dft::Tiny<T, DFTI_COMPLEX, 2>)    \
+    ZQR_BACKEND(tiny_3d_##complex, zqr::dft::Tiny<T, DFTI_COMPLEX, 3>)    \
+    ZQR_BACKEND(tiny_2d_##real, zqr::dft::Tiny<T, DFTI_REAL, 2>)          \
+    ZQR_BACKEND(tiny_3d_##real, zqr::dft::Tiny<T, DFTI_REAL, 3>)
 ZQR_TINY(float, c2c, c2s)
 ZQR_TINY(double, z2z, z2d)

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <array>
 
-namespace zqr {
+namespace zqr::signal {
 namespace {
 
 template <class T> constexpr int lanes = Pack<T>::size;
@@ -107,4 +107,4 @@ template <class T> RealCodelet<T> real_codelet(int n, bool backward)
 template RealCodelet<double> real_codelet(int, bool);
 template RealCodelet<float> real_codelet(int, bool);
 
-} // namespace zqr
+} // namespace zqr::signal
