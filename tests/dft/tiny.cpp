@@ -14,7 +14,7 @@ extern "C" {
 
 namespace {
 
-using zqr::DftNode;
+using zqr::dft::DftNode;
 
 const zqr::dft::BackendRecord* const records[2][2][2] = {  // [double][real][cube]
     {{&zqr_dft_r7v_tiny_2d_c2c, &zqr_dft_r7v_tiny_3d_c2c}, {&zqr_dft_r7v_tiny_2d_c2s, &zqr_dft_r7v_tiny_3d_c2s}},
@@ -29,7 +29,7 @@ struct Case {
     const zqr::dft::BackendRecord* record(bool wide) const { return records[wide][real][rank == 3]; }
 };
 
-int run_on_threads(int threads, zqr::ThreadServices::Task task, void* argument)
+int run_on_threads(int threads, zqr::dft::ThreadServices::Task task, void* argument)
 {
     std::vector<std::thread> all;
     for (int i = 0; i < threads; i++) all.emplace_back(task, i, threads, argument);
@@ -57,7 +57,7 @@ template <class T> std::vector<T> transformed(const Case& c, std::vector<T> x, d
     const int n[] = {c.n, c.n, c.n};
     EXPECT_EQ(DftiCreateDescriptor(&h, sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE, c.real ? DFTI_REAL : DFTI_COMPLEX, c.rank, n), 0);
     auto* node = (DftNode*)h;
-    zqr::ThreadServices services = *node->thread_services;
+    zqr::dft::ThreadServices services = *node->thread_services;
     services.run = run_on_threads;
     services.threads_forbidden = nullptr;
     node->thread_services = &services;
