@@ -6,10 +6,10 @@
 namespace zqr {
 
 // The adjoint is transposed and conjugated.
-enum class Op { conjugated, plain, transposed, adjoint };
+enum class Op { plain, transposed, adjoint, conjugated };
 
-constexpr bool transposes(Op op) { return op >= Op::transposed; }
-constexpr bool conjugates(Op op) { return op == Op::conjugated || op == Op::adjoint; }
+constexpr bool transposes(Op op) { return op == Op::transposed || op == Op::adjoint; }
+constexpr bool conjugates(Op op) { return op >= Op::adjoint; }
 
 // What the option letter of a matrix of T asks for; unknown letters ask for the adjoint.
 template <class T> ZQR_INLINE Op op(const char* trans)

@@ -51,7 +51,8 @@ void add_any(char ordering, char letter_a, char letter_b, size_t rows, size_t co
     const Op x = operation<T>(letter_a), y = operation<T>(letter_b);
     if (!rows || !columns || x == unknown || y == unknown) return;
     if (is(&ordering, 'C')) std::swap(rows, columns);
-    if (x <= y) kernel<T>(x, y)(rows, columns, alpha, a, lda, beta, b, ldb, c, ldc);
+    const auto place = [](Op op) { return (int(op) + 1) % 4; };  // kernels take the conjugated operand first
+    if (place(x) <= place(y)) kernel<T>(x, y)(rows, columns, alpha, a, lda, beta, b, ldb, c, ldc);
     else kernel<T>(y, x)(rows, columns, beta, b, ldb, alpha, a, lda, c, ldc);
 }
 
