@@ -23,26 +23,26 @@ extern "C" {
 
 /* ---- What the lists are made of */
 
-#define ZQR_SPBLAS_BASES(X, t, form, task, ...) /* zero-based by rows, one-based by columns */ \
-    X(t, form, task, 0, c, __VA_ARGS__) X(t, form, task, 1, f, __VA_ARGS__)
-#define ZQR_SPBLAS_LAYOUTS(X, t, form, task, ...) /* either base by rows and by columns */ \
-    ZQR_SPBLAS_BASES(X, t, form, task, __VA_ARGS__)                                        \
-    X(t, form, task, 0, f, __VA_ARGS__) X(t, form, task, 1, c, __VA_ARGS__)
-#define ZQR_SPBLAS_TRIANGLES(EACH, X, t, form, task, op, structure)                               \
-    EACH(X, t, form, task, op, structure, l, n) EACH(X, t, form, task, op, structure, l, u)       \
-    EACH(X, t, form, task, op, structure, u, n) EACH(X, t, form, task, op, structure, u, u)
-#define ZQR_SPBLAS_SKEW(EACH, X, t, form, task, op) \
-    EACH(X, t, form, task, op, a, l, _) EACH(X, t, form, task, op, a, u, _)
+#define ZQR_SPBLAS_BASES(X, type, form, task, ...) /* zero-based by rows, one-based by columns */ \
+    X(type, form, task, 0, c, __VA_ARGS__) X(type, form, task, 1, f, __VA_ARGS__)
+#define ZQR_SPBLAS_LAYOUTS(X, type, form, task, ...) /* either base by rows and by columns */ \
+    ZQR_SPBLAS_BASES(X, type, form, task, __VA_ARGS__)                                        \
+    X(type, form, task, 0, f, __VA_ARGS__) X(type, form, task, 1, c, __VA_ARGS__)
+#define ZQR_SPBLAS_TRIANGLES(EACH, X, type, form, task, op, structure)                               \
+    EACH(X, type, form, task, op, structure, l, n) EACH(X, type, form, task, op, structure, l, u)       \
+    EACH(X, type, form, task, op, structure, u, n) EACH(X, type, form, task, op, structure, u, u)
+#define ZQR_SPBLAS_SKEW(EACH, X, type, form, task, op) \
+    EACH(X, type, form, task, op, a, l, _) EACH(X, type, form, task, op, a, u, _)
 
 #define ZQR_SPBLAS_TYPE_s float
 #define ZQR_SPBLAS_TYPE_d double
 #define ZQR_SPBLAS_TYPE_c void
 #define ZQR_SPBLAS_TYPE_z void
-#define ZQR_SPBLAS_NAME(t, form, task, base, layout, op, structure, triangle, diagonal) \
-    zqr_spblas_r7v_##t##form##base##op##structure##triangle##diagonal##layout##__##task
-#define ZQR_SPBLAS_DECLARE(t, form, task, base, layout, op, structure, triangle, diagonal)     \
-    void ZQR_SPBLAS_NAME(t, form, task, base, layout, op, structure, triangle, diagonal)       \
-        ZQR_SPBLAS_##form##_##task(ZQR_SPBLAS_TYPE_##t);
+#define ZQR_SPBLAS_NAME(type, form, task, base, layout, op, structure, triangle, diagonal) \
+    zqr_spblas_r7v_##type##form##base##op##structure##triangle##diagonal##layout##__##task
+#define ZQR_SPBLAS_DECLARE(type, form, task, base, layout, op, structure, triangle, diagonal)     \
+    void ZQR_SPBLAS_NAME(type, form, task, base, layout, op, structure, triangle, diagonal)       \
+        ZQR_SPBLAS_##form##_##task(ZQR_SPBLAS_TYPE_##type);
 
 /* ---- Compressed rows
 
@@ -57,16 +57,204 @@ extern "C" {
 #define ZQR_SPBLAS_csr_mvout_par(T)                                                                                  \
     (const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val, const int* indx,   \
      const int* pntrb, const int* pntre, const T* x, T* y, const T* beta)
+#define ZQR_SPBLAS_csr_mvout_seq(T)                                                                                  \
+    (const int* m, const int* k, const T* alpha, const T* val, const int* indx, const int* pntrb, const int* pntre,  \
+     const T* x, T* y, const T* beta)
 
-#define ZQR_SPBLAS_CSR_PRODUCTS(X, t) ZQR_SPBLAS_BASES(X, t, csr, mvout_par, n, g, _, _)
-#define ZQR_SPBLAS_CSR_CONJUGATE_PRODUCTS(X, t) ZQR_SPBLAS_BASES(X, t, csr, mvout_par, s, g, _, _)
+/* C = alpha op(A) B + beta C, for the columns first to last of B and C. With op n and s, structure g and matrices by rows
+   it is for the rows first to last of A and C, and all n columns. */
+#define ZQR_SPBLAS_csr_mmout_par(T)                                                                                  \
+    (const int* first, const int* last, const int* m, const int* n, const int* k, const T* alpha, const T* val,      \
+     const int* indx, const int* pntrb, const int* pntre, const T* b, const int* ldb, T* c, const int* ldc,          \
+     const T* beta)
+#define ZQR_SPBLAS_csr_mmout_seq(T)                                                                                  \
+    (const int* m, const int* n, const int* k, const T* alpha, const T* val, const int* indx, const int* pntrb,      \
+     const int* pntre, const T* b, const int* ldb, T* c, const int* ldc, const T* beta)
+
+#define ZQR_SPBLAS_CSR_OPS(EACH, X, type, task, plain, transposed) \
+    EACH(X, type, csr, task##_par, plain, g, _, _) EACH(X, type, csr, task##_par, transposed, g, _, _) \
+    ZQR_SPBLAS_TRIANGLES(EACH, X, type, csr, task##_par, plain, t)
+#define ZQR_SPBLAS_CSR_REAL(EACH, X, type, task)                     \
+    ZQR_SPBLAS_CSR_OPS(EACH, X, type, task, n, t)                    \
+    ZQR_SPBLAS_TRIANGLES(EACH, X, type, csr, task##_par, n, s)       \
+    ZQR_SPBLAS_SKEW(EACH, X, type, csr, task##_par, n)               \
+    EACH(X, type, csr, task##_seq, n, d, _, n) EACH(X, type, csr, task##_seq, n, d, _, u)
+#define ZQR_SPBLAS_CSR_COMPLEX(EACH, X, type, task)                  \
+    ZQR_SPBLAS_CSR_OPS(EACH, X, type, task, s, c)                    \
+    ZQR_SPBLAS_TRIANGLES(EACH, X, type, csr, task##_par, c, s)       \
+    ZQR_SPBLAS_TRIANGLES(EACH, X, type, csr, task##_par, n, h)       \
+    ZQR_SPBLAS_TRIANGLES(EACH, X, type, csr, task##_par, t, h)       \
+    ZQR_SPBLAS_SKEW(EACH, X, type, csr, task##_par, c)               \
+    EACH(X, type, csr, task##_seq, c, d, _, n)
+
+/* All products of one type; the complex ones come on top. Transposed triangles times a vector are not split. */
+#define ZQR_SPBLAS_CSR_PRODUCTS(X, type)                                              \
+    ZQR_SPBLAS_CSR_REAL(ZQR_SPBLAS_BASES, X, type, mvout)                             \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_BASES, X, type, csr, mvout_seq, t, t)             \
+    ZQR_SPBLAS_CSR_REAL(ZQR_SPBLAS_LAYOUTS, X, type, mmout)                           \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_LAYOUTS, X, type, csr, mmout_par, t, t)
+#define ZQR_SPBLAS_CSR_COMPLEX_PRODUCTS(X, type)                                      \
+    ZQR_SPBLAS_CSR_COMPLEX(ZQR_SPBLAS_BASES, X, type, mvout)                          \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_BASES, X, type, csr, mvout_seq, c, t)             \
+    ZQR_SPBLAS_CSR_COMPLEX(ZQR_SPBLAS_LAYOUTS, X, type, mmout)                        \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_LAYOUTS, X, type, csr, mmout_par, c, t)
 
 ZQR_SPBLAS_CSR_PRODUCTS(ZQR_SPBLAS_DECLARE, s)
 ZQR_SPBLAS_CSR_PRODUCTS(ZQR_SPBLAS_DECLARE, d)
 ZQR_SPBLAS_CSR_PRODUCTS(ZQR_SPBLAS_DECLARE, c)
 ZQR_SPBLAS_CSR_PRODUCTS(ZQR_SPBLAS_DECLARE, z)
-ZQR_SPBLAS_CSR_CONJUGATE_PRODUCTS(ZQR_SPBLAS_DECLARE, c)
-ZQR_SPBLAS_CSR_CONJUGATE_PRODUCTS(ZQR_SPBLAS_DECLARE, z)
+ZQR_SPBLAS_CSR_COMPLEX_PRODUCTS(ZQR_SPBLAS_DECLARE, c)
+ZQR_SPBLAS_CSR_COMPLEX_PRODUCTS(ZQR_SPBLAS_DECLARE, z)
+
+/* Solves op(A) x = y and, for the columns first to last, op(A) X = C in place. Each row holds first what is left of the
+   diagonal, then the diagonal, then the rest. Only diagonal matrices use alpha: they multiply by alpha / a_ii. The columns of
+   A are indx - indxshift counted from 0, or indx + indxshift counted from 1. */
+#define ZQR_SPBLAS_csr_svout_seq(T)                                                                                  \
+    (const int* m, const T* alpha, const T* val, const int* indx, const int* pntrb, const int* pntre, T* y)
+#define ZQR_SPBLAS_csr_smout_par(T)                                                                                  \
+    (const int* first, const int* last, const int* m, const int* n, const T* alpha, const T* val, const int* indx,   \
+     const int* pntrb, const int* pntre, T* c, const int* ldc, const int* indxshift)
+
+#define ZQR_SPBLAS_CSR_SOLVES_FOR(X, type, task, plain, transposed)               \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_BASES, X, type, csr, task, plain, t)          \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_BASES, X, type, csr, task, transposed, t)
+#define ZQR_SPBLAS_CSR_SOLVES(X, type)                                                                       \
+    ZQR_SPBLAS_CSR_SOLVES_FOR(X, type, svout_seq, n, t) ZQR_SPBLAS_BASES(X, type, csr, svout_seq, n, d, _, n) \
+    ZQR_SPBLAS_CSR_SOLVES_FOR(X, type, smout_par, n, t) ZQR_SPBLAS_BASES(X, type, csr, smout_par, n, d, _, n)
+#define ZQR_SPBLAS_CSR_COMPLEX_SOLVES(X, type)                                                               \
+    ZQR_SPBLAS_CSR_SOLVES_FOR(X, type, svout_seq, s, c) ZQR_SPBLAS_BASES(X, type, csr, svout_seq, c, d, _, n) \
+    ZQR_SPBLAS_CSR_SOLVES_FOR(X, type, smout_par, s, c) ZQR_SPBLAS_BASES(X, type, csr, smout_par, c, d, _, n)
+
+ZQR_SPBLAS_CSR_SOLVES(ZQR_SPBLAS_DECLARE, s)
+ZQR_SPBLAS_CSR_SOLVES(ZQR_SPBLAS_DECLARE, d)
+ZQR_SPBLAS_CSR_SOLVES(ZQR_SPBLAS_DECLARE, c)
+ZQR_SPBLAS_CSR_SOLVES(ZQR_SPBLAS_DECLARE, z)
+ZQR_SPBLAS_CSR_COMPLEX_SOLVES(ZQR_SPBLAS_DECLARE, c)
+ZQR_SPBLAS_CSR_COMPLEX_SOLVES(ZQR_SPBLAS_DECLARE, z)
+
+/* y = A x for the rows first to last; row i ends where row i + 1 begins. Reads neither alpha, beta, m, k nor pntre. */
+void zqr_spblas_r7v_dcsr1ng__f__gemvout_par ZQR_SPBLAS_csr_mvout_par(double);
+
+/* The sum of a product that was split. Whoever computed a part with beta 0 left it in a vector of its own.
+       split_par        y += the nthreads - 1 vectors in work, ldwork apart, in the rows first to last
+       split_syml_par   n rows of y, the block number ithread, += the vectors workptr[ithread - 1 .. nthreads - 2], which
+                        are as long as all of y: the parts of a lower triangle that reach this block
+       split_symu_par   n rows of y, the block number nprev, += the vectors workptr[1 .. nprev], of which vector u begins
+                        with block u; blocks have nb rows: the same for an upper triangle */
+#define ZQR_SPBLAS_SPLIT(type, T)                                                                                   \
+    void zqr_spblas_r7v_##type##split_par(const int* first, const int* last, const int* nthreads, const int* ldwork, \
+                                          const T* work, T* y);                                                     \
+    void zqr_spblas_r7v_##type##split_syml_par(const int* nthreads, const int* n, const int* ithread,               \
+                                               const void* unused, const T* const* workptr, T* y);                  \
+    void zqr_spblas_r7v_##type##split_symu_par(const int* n, const int* nb, const int* nprev, const void* unused,   \
+                                               const T* const* workptr, T* y);
+ZQR_SPBLAS_SPLIT(s, float)
+ZQR_SPBLAS_SPLIT(d, double)
+ZQR_SPBLAS_SPLIT(c, void)
+ZQR_SPBLAS_SPLIT(z, void)
+
+/* y += A x for a symmetric matrix of order n with sorted rows, of which one triangle is stored: row i has the positions
+   pntr[i] to before pntr[i + 1], which count from 0, and its diagonal is the first of them or, if `lower` is not 0, the last.
+   base is that of indx. */
+void zqr_spblas_r7v_dcsrsymmvs(const int* lower, const int* n, const double* val, const int* indx, const int* pntr,
+                               const double* x, double* y, const void* unused, const int* base);
+
+/* b = (I + L)^-1 b and y = (I + L^T)^-1 D^-1 b, where L is strictly lower and stored by columns, with row numbers and
+   positions from 0, and D has the numbers diag. */
+void zqr_spblas_r7v_dcscgss(const int* n, const double* val, const int* indx, const int* pntr, double* b, double* y,
+                            const double* diag);
+
+/* ---- Single entries
+
+   Entry p is val[p] in row rowind[p] and column colind[p], for 0 <= p < nnz. They come in any order; entries in the same place
+   add up. Entries sorted by rows are the fastest.
+
+   y += alpha op(A) x, for the entries first to last. Zero-based general and all triangular kernels take all entries whatever
+   these are, and a diagonal of ones is added by every call: such products can't be split. Calls at the same time need a y
+   each. */
+#define ZQR_SPBLAS_coo_mvout_par(T)                                                                                 \
+    (const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val, const int* rowind, \
+     const int* colind, const int* nnz, const T* x, T* y)
+#define ZQR_SPBLAS_coo_mvout_seq(T)                                                                                 \
+    (const int* m, const int* k, const T* alpha, const T* val, const int* rowind, const int* colind, const int* nnz, \
+     const T* x, T* y)
+
+/* C = alpha op(A) B + beta C, for the columns first to last of B and C. beta scales m rows, with structure t k rows. */
+#define ZQR_SPBLAS_coo_mmout_par(T)                                                                                 \
+    (const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val, const int* rowind, \
+     const int* colind, const int* nnz, const T* b, const int* ldb, T* c, const int* ldc, const T* beta)
+
+/* Solves op(A) x = y and, for the columns first to last, op(A) X = B in place. k, alpha and x are not read. */
+#define ZQR_SPBLAS_coo_svout_seq(T) ZQR_SPBLAS_coo_mvout_seq(T)
+#define ZQR_SPBLAS_coo_smout_par(T)                                                                                 \
+    (const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val, const int* rowind, \
+     const int* colind, const int* nnz, T* b, const int* ldb)
+
+#define ZQR_SPBLAS_COO_OP(X, type, task, op)                                 \
+    ZQR_SPBLAS_BASES(X, type, coo, task, op, g, _, _)                        \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_BASES, X, type, coo, task, op, t)        \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_BASES, X, type, coo, task, op, s)        \
+    ZQR_SPBLAS_SKEW(ZQR_SPBLAS_BASES, X, type, coo, task, op)
+#define ZQR_SPBLAS_COO_PRODUCTS(X, type)                                                                          \
+    ZQR_SPBLAS_COO_OP(X, type, mvout_par, n) ZQR_SPBLAS_COO_OP(X, type, mmout_par, n)                             \
+    ZQR_SPBLAS_BASES(X, type, coo, mvout_seq, n, d, _, n) ZQR_SPBLAS_BASES(X, type, coo, mvout_seq, n, d, _, u)   \
+    ZQR_SPBLAS_BASES(X, type, coo, mmout_par, n, d, _, n) ZQR_SPBLAS_BASES(X, type, coo, mmout_par, n, d, _, u)
+#define ZQR_SPBLAS_COO_COMPLEX_PRODUCTS(X, type)                                                                  \
+    ZQR_SPBLAS_COO_OP(X, type, mvout_par, s) ZQR_SPBLAS_COO_OP(X, type, mmout_par, s)                             \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_BASES, X, type, coo, mvout_par, n, h)                                         \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_BASES, X, type, coo, mmout_par, n, h)                                         \
+    ZQR_SPBLAS_BASES(X, type, coo, mvout_seq, s, d, _, n) ZQR_SPBLAS_BASES(X, type, coo, mmout_par, s, d, _, n)
+
+/* Real matrices, too, have a kernel for several right-hand sides and op s. */
+#define ZQR_SPBLAS_COO_SOLVES(X, type)                                                                            \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_BASES, X, type, coo, svout_seq, n, t)                                         \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_BASES, X, type, coo, smout_par, n, t)                                         \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_BASES, X, type, coo, smout_par, s, t)                                         \
+    ZQR_SPBLAS_BASES(X, type, coo, svout_seq, n, d, _, n) ZQR_SPBLAS_BASES(X, type, coo, smout_par, n, d, _, n)
+#define ZQR_SPBLAS_COO_COMPLEX_SOLVES(X, type)                                                                    \
+    ZQR_SPBLAS_TRIANGLES(ZQR_SPBLAS_BASES, X, type, coo, svout_seq, s, t)                                         \
+    ZQR_SPBLAS_BASES(X, type, coo, svout_seq, s, d, _, n) ZQR_SPBLAS_BASES(X, type, coo, smout_par, s, d, _, n)
+
+#define ZQR_SPBLAS_DECLARE_COO(type) \
+    ZQR_SPBLAS_COO_PRODUCTS(ZQR_SPBLAS_DECLARE, type) ZQR_SPBLAS_COO_SOLVES(ZQR_SPBLAS_DECLARE, type)
+ZQR_SPBLAS_DECLARE_COO(s)
+ZQR_SPBLAS_DECLARE_COO(d)
+ZQR_SPBLAS_DECLARE_COO(c)
+ZQR_SPBLAS_DECLARE_COO(z)
+ZQR_SPBLAS_COO_COMPLEX_PRODUCTS(ZQR_SPBLAS_DECLARE, c)
+ZQR_SPBLAS_COO_COMPLEX_PRODUCTS(ZQR_SPBLAS_DECLARE, z)
+ZQR_SPBLAS_COO_COMPLEX_SOLVES(ZQR_SPBLAS_DECLARE, c)
+ZQR_SPBLAS_COO_COMPLEX_SOLVES(ZQR_SPBLAS_DECLARE, z)
+
+/* sums += alpha A B for the columns first to last of a matrix B by columns, with one-based indices. `panel` and `sums` have
+   room for max(m, k) rows of `last` numbers. `sums` is stored by rows; `panel` ends up with the same numbers by columns. */
+#define ZQR_SPBLAS_COO_PANELS(type, T)                                                                               \
+    void zqr_spblas_r7v_##type##coo1ng__c__mmout_par(                                                                \
+        const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val,                 \
+        const int* rowind, const int* colind, const int* nnz, const T* b, const int* ldb, const void* unused1,       \
+        const void* unused2, T* panel, T* sums);
+ZQR_SPBLAS_COO_PANELS(s, float)
+ZQR_SPBLAS_COO_PANELS(d, double)
+ZQR_SPBLAS_COO_PANELS(c, void)
+ZQR_SPBLAS_COO_PANELS(z, void)
+
+/* The entries of a triangle by rows, for any type and for zero-based (0coo2csr) and one-based (coo2csr) indices: entry_order
+   gets the positions, counted from 1, of the ntri entries below (l) or above (u) the diagonal; row_count, which the caller
+   clears, grows by their number in each row. With the stored diagonal (n) diag_pos gets the position of that of each row that
+   has one. error_flag is set to 1 if memory is refused, and else left alone. */
+#define ZQR_SPBLAS_COO_LISTS(name)                                                                                   \
+    void zqr_spblas_r7v_scoofill_##name##_data_ln(const int* m, const int* rowind, const int* colind, const int* nnz, \
+                                                  int* diag_pos, int* row_count, int* ntri, int* entry_order,        \
+                                                  int* error_flag);                                                  \
+    void zqr_spblas_r7v_scoofill_##name##_data_un(const int* m, const int* rowind, const int* colind, const int* nnz, \
+                                                  int* diag_pos, int* row_count, int* ntri, int* entry_order,        \
+                                                  int* error_flag);                                                  \
+    void zqr_spblas_r7v_scoofill_##name##_data_lu(const int* m, const int* rowind, const int* colind, const int* nnz, \
+                                                  int* row_count, int* ntri, int* entry_order, int* error_flag);     \
+    void zqr_spblas_r7v_scoofill_##name##_data_uu(const int* m, const int* rowind, const int* colind, const int* nnz, \
+                                                  int* row_count, int* ntri, int* entry_order, int* error_flag);
+ZQR_SPBLAS_COO_LISTS(0coo2csr)
+ZQR_SPBLAS_COO_LISTS(coo2csr)
 
 /* ---- Diagonals
 

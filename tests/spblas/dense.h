@@ -84,10 +84,42 @@ void multiply(const Dense<T>& a, T alpha, const T* x, Places<T> in_x, T beta, T*
     for (int j = 0; j < columns; j++) {
         for (int i = 0; i < a.rows; i++) {
             T sum(0);
-            for (int k = 0; k < a.columns; k++) sum += a(i, k) * x[k * in_x.row + j * in_x.column];
+            for (int k = 0; k < a.columns; k++)
+                if (!(a(i, k) == 0)) sum += a(i, k) * x[k * in_x.row + j * in_x.column];
             T& out = y[i * in_y.row + j * in_y.column];
             out = (beta == 0 ? T(0) : beta * out) + alpha * sum;
         }
+    }
+}
+
+// Divisors that give exact quotients and reciprocals
+template <class T> T divisor()
+{
+    const T d = rand() % 2 ? T(2) : T(-1);
+    if constexpr (is_complex<T>) return rand() % 2 ? d * T(0, 1) : d;
+    return d;
+}
+
+// `solve(m, stored, b, ld)` has to turn n columns from op(A) x into alpha x. One column is a vector.
+template <class T, class Call> void expect_solution(const Letters& l, int n, T alpha, Call solve)
+{
+    for (int m : {0, 1, 2, 30}) {
+        Dense<T> stored = scattered<T>(m, m);
+        for (int i = 0; i < m && !l.unit(); i++) stored(i, i) = divisor<T>();
+        const Dense<T> a = applied(described(stored, l), l);
+        const bool by_rows = l.by_rows() && n > 1;
+        const int ld = (by_rows ? n : m) + 1;
+        const Places<T> places = by_rows ? Places<T>{ld, 1} : Places<T>{1, ld};
+        // Numbers stay exact while they are small: the solution is mostly zeros.
+        auto x = small_integers<T>(ld * (by_rows ? m : n));
+        for (T& number : x)
+            if (rand() % 8) number = T(0);
+        auto b = x;
+        multiply(a, T(1), x.data(), places, T(0), b.data(), places, n);
+        solve(m, stored, b.data(), ld);
+        for (int i = 0; i < m; i++)
+            for (int j = 0; j < n; j++) x[i * places.row + j * places.column] = alpha * x[i * places.row + j * places.column];
+        EXPECT_TRUE(b == x) << m;
     }
 }
 
@@ -100,10 +132,10 @@ struct Kernel {
 };
 
 // For the lists of zqr/spblas.h: tests a kernel by form_task<T>(kernel), with the kernel's own type behind `call`.
-#define KERNEL(t, form, task, base, layout, op, structure, triangle, diagonal)                            \
-    {#t #form #base #op #structure #triangle #diagonal #layout "__" #task,                                \
-     {#base[0], #layout[0], #op[0], #structure[0], #triangle[0], #diagonal[0]}, form##_##task<Number_##t>, \
-     (void (*)())ZQR_SPBLAS_NAME(t, form, task, base, layout, op, structure, triangle, diagonal)},
+#define KERNEL(type, form, task, base, layout, op, structure, triangle, diagonal)                            \
+    {#type #form #base #op #structure #triangle #diagonal #layout "__" #task,                                \
+     {#base[0], #layout[0], #op[0], #structure[0], #triangle[0], #diagonal[0]}, form##_##task<Number_##type>, \
+     (void (*)())ZQR_SPBLAS_NAME(type, form, task, base, layout, op, structure, triangle, diagonal)},
 
 inline void run(const std::vector<Kernel>& kernels)
 {

@@ -51,6 +51,7 @@ template <class T, int n, bool whole> struct ByRows {
         T* r = p + row * ld;
         unroll<n>([&](auto k) ZQR_LAMBDA { At<T, whole>{k * step}.store(r, a.v[k]); });
     }
+    ZQR_INLINE T& number(int row, int column) const { return p[row * ld + column]; }
     static ZQR_INLINE Pack<T> factor(const T* a) { return whole ? all(*a) : load1(a); }
 
     // The rows and factors of one matrix entry
@@ -75,6 +76,7 @@ template <class T, int n> struct ByColumns {
     {
         unroll<n>([&](auto k) ZQR_LAMBDA { store1(p + row + k * ld, a.v[k]); });
     }
+    ZQR_INLINE T& number(int row, int column) const { return p[row + column * ld]; }
     static ZQR_INLINE Pack<T> factor(const T* a) { return load1(a); }
 
     template <class At> ZQR_INLINE Numbers<T, n> load(At at, const int* rows) const
@@ -106,7 +108,7 @@ ZQR_INLINE void over_columns(int first, int last, const T* b, int ldb, T* c, int
 }
 
 // c *= beta in `lines` lines of `length` numbers; a zero beta clears them, whatever they hold.
-template <class T> void scale(T factor, T* c, int ld, int lines, int length)
+template <class T> __attribute__((noinline)) void scale(T factor, T* c, int ld, int lines, int length)
 {
     const Pack<T> beta = all(factor);
     for (int i = 0; i < lines; i++, c += ld) {

@@ -14,6 +14,9 @@ struct Letters {
     constexpr bool unit() const { return diagonal == 'u'; }
     constexpr bool transposes() const { return op == 't' || op == 'c'; }
     constexpr bool conjugates() const { return op == 's' || op == 'c'; }
+
+    // What is left when kernels share code whatever the base, the triangle and its diagonal
+    constexpr Letters kind() const { return {'_', layout, op, structure, '_', '_'}; }
 };
 
 // What a stored entry a in row i and column j does to y = op(A) x.
@@ -23,7 +26,9 @@ struct Uses {
     Use column;     // y_j += a x_i; of the diagonal only if there is no use by the row
     bool subtract;  // y_j -= a x_i instead
 
-    constexpr bool both() const { return row && column; }
+    constexpr bool by_row() const { return row != none; }
+    constexpr bool by_column() const { return column != none; }
+    constexpr bool both() const { return by_row() && by_column(); }
 };
 
 constexpr Uses uses(Letters l)
@@ -46,7 +51,7 @@ using Number_z = Cx<double>;
 } // namespace zqr::spblas
 
 // For the lists of zqr/spblas.h, within namespace zqr::spblas: exports form_task<T, letters> under the kernel's name.
-#define ZQR_SPBLAS_EXPORT(t, form, task, base, layout, op, structure, triangle, diagonal)              \
-    ZQR_SPBLAS_EXPORT_AS(ZQR_SPBLAS_NAME(t, form, task, base, layout, op, structure, triangle, diagonal), \
-        form##_##task<Number_##t, Letters{#base[0], #layout[0], #op[0], #structure[0], #triangle[0], #diagonal[0]}>)
+#define ZQR_SPBLAS_EXPORT(type, form, task, base, layout, op, structure, triangle, diagonal)              \
+    ZQR_SPBLAS_EXPORT_AS(ZQR_SPBLAS_NAME(type, form, task, base, layout, op, structure, triangle, diagonal), \
+        form##_##task<Number_##type, Letters{#base[0], #layout[0], #op[0], #structure[0], #triangle[0], #diagonal[0]}>)
 #define ZQR_SPBLAS_EXPORT_AS(name, ...) ZQR_EXPORT_AS(name, __VA_ARGS__)

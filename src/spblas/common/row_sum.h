@@ -5,40 +5,45 @@
 
 namespace zqr::spblas {
 
-// Numbers of 8 bytes go through registers in twos; for float, and mostly for complex double, all orders are `running`.
 enum class Order {
-    running,  // one after the other
-    pairs,    // even and odd terms apart, the odd one out last
-    eights,   // real: eight sums over the whole eights, the rest one after the other; complex: pairs of eights, then pairs
-    blocks,   // from 64 terms on, 64 sums over whole blocks (complex double too), the rest one after the other
+    running,       // one after the other
+    pairs,         // even and odd terms apart, the odd one out last
+    eights,        // real: eight sums over the whole eights, the rest one after the other; complex: pairs of eights, then pairs
+    whole_eights,  // pairs over the whole eights, the rest one after the other
+    blocks,        // from 64 terms on, 64 sums over whole blocks, the rest one after the other
 };
 
-// sum + term(0) + ... + term(n - 1). A term takes an At and gives Numbers.
-template <Order order, class Columns, int n_sums, class Term, class T = typename Columns::Number>
-ZQR_INLINE Numbers<T, n_sums> add_terms(int n, Numbers<T, n_sums> sum, Term term)
+// Numbers of 8 bytes go through registers in twos. Others mostly keep to one sum, whatever the order.
+template <class T> constexpr Order order_of(Order order)
 {
-    using Sum = Numbers<T, n_sums>;
-    constexpr bool twos = sizeof(T) == 8;
+    return sizeof(T) == 8 || (sizeof(T) == 16 && order == Order::blocks) ? order : Order::running;
+}
+
+// sum + term(0) + ... + term(n - 1). A term takes an At and gives Numbers.
+template <Order order, class Columns, int width, class Term, class T = typename Columns::Number>
+ZQR_INLINE Numbers<T, width> add_terms(int n, Numbers<T, width> sum, Term term)
+{
+    using Sum = Numbers<T, width>;
     int done = 0;
-    const auto add = [&](int count, int peel) ZQR_LAMBDA {
-        sweep<T>(count, peel, [&](auto at) ZQR_LAMBDA { at.i += done; sum += term(at); }, sum.v);
-        done += count;
-    };
-    if constexpr (order == Order::pairs && twos) {
-        if constexpr (Columns::by_rows) {
+    const auto add_pairs = [&](int count) ZQR_LAMBDA {
+        if constexpr (Columns::by_rows) {  // columns fill the registers
             Sum odd = {};
-            for (; done + 2 <= n; done += 2) {
+            for (const int end = done + (count & ~1); done < end; done += 2) {
                 sum += term(At<T, false>{done});
                 odd += term(At<T, false>{done + 1});
             }
             sum += odd;
-        } else add(n, 0);
-    }
-    if constexpr (order == Order::eights && twos) {
-        if constexpr (is_complex<T>) {
-            add(n & ~7, 0);
-            add(n & 7, 0);
-        } else if (n >= 8) {
+            if (count & 1) sum += term(At<T, false>{done++});
+        } else {
+            sweep<T>(count, 0, [&](auto at) ZQR_LAMBDA { at.i += done; sum += term(at); }, sum.v);
+            done += count;
+        }
+    };
+    if constexpr (order == Order::pairs) add_pairs(n);
+    if constexpr (order == Order::whole_eights || (order == Order::eights && is_complex<T>)) add_pairs(n & ~7);
+    if constexpr (order == Order::eights && is_complex<T>) add_pairs(n & 7);
+    if constexpr (order == Order::eights && !is_complex<T>) {
+        if (n >= 8) {
             Sum s[4] = {};
             for (; done + 8 <= n; done += 8)
                 unroll<4>([&](auto k) ZQR_LAMBDA { s[k] += term(At<T, true>{done + 2 * k}); });
@@ -47,7 +52,7 @@ ZQR_INLINE Numbers<T, n_sums> add_terms(int n, Numbers<T, n_sums> sum, Term term
             sum += s[0];
         }
     }
-    if constexpr (order == Order::blocks && sizeof(T) >= 8) {
+    if constexpr (order == Order::blocks) {
         if (n >= 64) {
             done = n & ~63;
             Sum total = {};

@@ -1,23 +1,26 @@
 // Products with a matrix in compressed rows, as their callers pass them.
 #pragma once
 
+#include "spblas/dia/vectors.h"
 #include "spblas/csr/rows.h"
 
 namespace zqr::spblas {
 
+// ---- Times a vector
+
 constexpr Rounding vector_rounding(Letters l)
 {
-    const bool mirrored = uses(l).both(), zero_based = l.base == '0', plain = l.op == 'n' && l.structure == 's' && !l.unit();
     const auto unit = [&](Rounding::Unit place) { return l.unit() ? place : Rounding::none; };
-    if (l.structure == 'g') return {Rounding::sum, zero_based ? Order::blocks : Order::pairs, Rounding::none};
+    const bool stored_symmetric = l.structure == 's' && l.op == 'n' && !l.unit();
+    if (l.structure == 'g') return {Rounding::sum, l.base == '0' ? Order::blocks : Order::pairs, Rounding::none};
     if (l.structure == 'a') return {Rounding::sum, Order::eights, Rounding::none};
     if (l.structure == 'd') return {Rounding::entry, Order::running, Rounding::none};
-    if (mirrored && zero_based && !plain) return {Rounding::sum, Order::eights, unit(Rounding::after)};
-    if (l.transposes() && !mirrored) return {l.unit() ? Rounding::entry : Rounding::sum, Order::running, unit(Rounding::after)};
+    if (l.structure == 't' && l.transposes())
+        return {l.unit() ? Rounding::entry : Rounding::sum, Order::running, unit(Rounding::after)};
+    if (l.structure != 't' && l.base == '0' && !stored_symmetric)
+        return {Rounding::sum, Order::eights, unit(Rounding::after)};
     return {Rounding::sum, Order::running, unit(Rounding::first)};
 }
-
-template <class T> Old<T> old(T beta) { return {beta == 0 ? Old<T>::cleared : Old<T>::scaled, all(beta)}; }
 
 template <class T, Letters l>
 void csr_mvout_par(const int* first, const int* last, const int*, const int* k, const T* alpha, const T* val, const int* indx,
@@ -25,19 +28,126 @@ void csr_mvout_par(const int* first, const int* last, const int*, const int* k, 
 {
     constexpr Uses use = uses(l);
     constexpr Rounding rounding = vector_rounding(l);
-    Old<T> y_before = old(*beta);
-    if (use.column) {
+    Old<T> old(*beta);
+    if (use.by_column() || l.structure == 'd') {
         scale(*beta, y, 0, 1, *k);
-        y_before.kind = Old<T>::kept;
+        old.kind = Old<T>::kept;
     }
     if (*last < *first) return;
-    // The sum of split products expects these vectors to begin at row `first`.
-    const bool shifted = l.structure == 's' && l.op == 'n' && l.triangle == 'u' && !l.unit();
-    const int origin = l.first_index() + (shifted ? *first - 1 : 0);
-    using Vector = ByColumns<T, 1>;
-    multiply_rows<use, rounding.alpha, rounding.order>(
-        *first - 1, *last, l.first_index(), Csr<T>{val, indx, pntrb, pntre}, Part(l), rounding.unit, *alpha, y_before,
-        Vector{const_cast<T*>(x) - origin, 0}, Vector{y - origin, 0});
+    // Who adds up the parts of such a product expects the vectors to begin at row `first`.
+    const bool from_first = l.structure == 's' && l.op == 'n' && l.triangle == 'u' && !l.unit();
+    const int origin = l.first_index() + (from_first ? *first - 1 : 0);
+    multiply_rows<use, rounding.alpha, order_of<T>(rounding.order), l.structure == 'g'>(
+        *first - 1, *last, l.first_index(), Csr<T>{val, indx, pntrb, pntre}, Part(l), rounding.unit, *alpha, old,
+        ByColumns<T, 1>{const_cast<T*>(x) - origin, 0}, ByColumns<T, 1>{y - origin, 0});
+}
+
+template <class T, Letters l>
+void csr_mvout_seq(const int* m, const int* k, const T* alpha, const T* val, const int* indx, const int* pntrb,
+                   const int* pntre, const T* x, T* y, const T* beta)
+{
+    if constexpr (l.structure == 'd' && l.unit()) {
+        scale(*beta, y, 0, 1, *k);
+        axpy(*m, *alpha, x, y);
+    } else {
+        const int one = 1;
+        csr_mvout_par<T, l>(&one, m, m, k, alpha, val, indx, pntrb, pntre, x, y, beta);
+    }
+}
+
+// ---- Times a matrix
+
+constexpr Rounding matrix_rounding(Letters l)
+{
+    switch (l.structure) {
+    case 'g': return {l.by_rows() && !l.transposes() ? Rounding::entry : Rounding::sum,
+                      l.by_rows() ? Order::running : Order::pairs, Rounding::none};
+    case 't': return {l.transposes() ? Rounding::sum : Rounding::entry, Order::pairs,
+                      l.unit() ? Rounding::after : Rounding::none};
+    case 'a': return {Rounding::entry, Order::pairs, Rounding::none};
+    case 'd': return {Rounding::entry, Order::running, Rounding::none};
+    default: return {Rounding::sum, Order::running,
+                     !l.unit() ? Rounding::none : l.by_rows() ? Rounding::last : Rounding::first};
+    }
+}
+
+template <class T> struct Operands {
+    const T* b;
+    int ldb;
+    T* c;
+    int ldc;
+};
+
+// Rows `begin` to before `end` of A, columns `first` to `last` of B and C
+template <Uses use, Rounding::Alpha place, Order order, bool whole, bool rows, class T>
+void multiply_columns(Letters l, int begin, int end, int first, int last, const Csr<T>& a, T alpha, Old<T> old, Operands<T> d)
+{
+    // Registers are few: two sums, or a sum and an update, need twice as many.
+    constexpr int wide = (rows ? order == Order::pairs : use.both()) ? 2 : 4;
+    const int base = l.first_index(), block = rows ? 128 : 8192;
+    d.b -= base * (rows ? d.ldb : 1);
+    d.c -= base * (rows ? d.ldc : 1);
+    for (int from = begin; from < end; from += block) {
+        const int to = end - from < block ? end : from + block;
+        over_columns<rows, wide>(first, last, d.b, d.ldb, d.c, d.ldc, [&](auto x, auto y) {
+            multiply_rows<use, place, order, whole>(from, to, base, a, Part(l), matrix_rounding(l).unit, alpha, old, x, y);
+        });
+    }
+}
+
+template <Letters kind, class T>
+void multiply_matrix(Letters l, int first, int last, int m, int n, int k, const Csr<T>& a, T alpha, T beta, Operands<T> d)
+{
+    constexpr Uses use = uses(kind);
+    constexpr bool rows = kind.by_rows(), whole = kind.structure == 'g';
+    constexpr auto place = matrix_rounding(kind).alpha;
+    constexpr Order order = order_of<T>(matrix_rounding(kind).order);
+    Old<T> old(beta);
+    if (last < first) return;
+    if constexpr (kind.structure == 'g' && rows && !kind.transposes()) {
+        multiply_columns<use, place, order, whole, rows>(l, first - 1, last, 1, n, a, alpha, old, d);
+    } else if (!rows && !d.ldc && first < last) {
+        // Columns that share their memory are done one after the other.
+        for (int j = first; j <= last; j++) multiply_matrix<kind>(l, j, j, m, n, k, a, alpha, beta, d);
+    } else if constexpr (kind.structure == 'a') {
+        // The mirrored entries follow when all rows have been summed.
+        constexpr Uses direct = {use.row, Uses::none, false}, mirrored = {Uses::none, use.column, true};
+        multiply_columns<direct, place, order, whole, rows>(l, 0, m, first, last, a, alpha, old, d);
+        old.kind = Old<T>::kept;
+        multiply_columns<mirrored, place, Order::running, whole, rows>(l, 0, m, first, last, a, alpha, old, d);
+    } else {
+        if (use.by_column()) {
+            const int height = use.both() ? m : k, width = last - first + 1;
+            scale(beta, d.c + (first - 1) * (rows ? 1 : d.ldc), d.ldc, rows ? height : width, rows ? width : height);
+            old.kind = Old<T>::kept;
+        }
+        multiply_columns<use, place, order, whole, rows>(l, 0, m, first, last, a, alpha, old, d);
+    }
+}
+
+template <class T, Letters l>
+void csr_mmout_par(const int* first, const int* last, const int* m, const int* n, const int* k, const T* alpha, const T* val,
+                   const int* indx, const int* pntrb, const int* pntre, const T* b, const int* ldb, T* c, const int* ldc,
+                   const T* beta)
+{
+    multiply_matrix<l.kind()>(l, *first, *last, *m, *n, *k, Csr<T>{val, indx, pntrb, pntre}, *alpha, *beta,
+                              Operands<T>{b, *ldb, c, *ldc});
+}
+
+template <class T, Letters l>
+void csr_mmout_seq(const int* m, const int* n, const int* k, const T* alpha, const T* val, const int* indx, const int* pntrb,
+                   const int* pntre, const T* b, const int* ldb, T* c, const int* ldc, const T* beta)
+{
+    if constexpr (l.unit()) {
+        const int lines = l.by_rows() ? *m : *n, length = l.by_rows() ? *n : *m;
+        for (int i = 0; i < lines; i++) {
+            scale(*beta, c + i * *ldc, 0, 1, length);
+            axpy(length, *alpha, b + i * *ldb, c + i * *ldc);
+        }
+    } else {
+        const int one = 1;
+        csr_mmout_par<T, l>(&one, n, m, n, k, alpha, val, indx, pntrb, pntre, b, ldb, c, ldc, beta);
+    }
 }
 
 } // namespace zqr::spblas

@@ -19,19 +19,22 @@ template <class T> struct Csr {
     const T* values;
     const int *columns, *starts, *ends;
 
+    // The same with positions that count from 0: to be asked for only if there are rows.
+    Csr from_zero() const { return {values - starts[0], columns - starts[0], starts, ends}; }
+
     ZQR_INLINE Entries<T> row(int i) const
     {
-        const int from = starts[i] - starts[0];
-        return {values + from, columns + from, ends[i] - starts[i]};
+        return {values + starts[i], columns + starts[i], ends[i] - starts[i]};
     }
 };
 
 // The entries of a row that count lie in one range of columns.
 struct Range {
-    int from, to;
+    unsigned from, span;
 
-    ZQR_INLINE bool all() const { return from == INT_MIN && to == INT_MAX; }
-    ZQR_INLINE bool has(int column) const { return column >= from && column <= to; }
+    ZQR_INLINE Range(int from, int to) : from(from), span(to - this->from) {}
+    ZQR_INLINE bool all() const { return span == UINT_MAX; }
+    ZQR_INLINE bool has(int column) const { return column - from <= span; }
 };
 
 // Which side of the diagonal counts
@@ -69,10 +72,10 @@ template <class T, class F> ZQR_INLINE void runs(const Entries<T>& row, Range ra
 
 // How a product is rounded. Callers compare results between versions, so each kernel keeps its own way.
 struct Rounding {
-    // `sum`: alpha (a x + ...); `entry`: y + (alpha a) x + ..., in each column too; `vector`: a (alpha x)
+    // alpha (a x_j + ...) by rows and a (alpha x_i) by columns, or (alpha a) x added to y in both
     enum Alpha : char { sum, entry } alpha;
     Order order;
-    // Where a unit diagonal comes in: as the first or the last term of the sum, or as alpha x after the row
+    // A unit diagonal is the first or the last term of the sum, or alpha x after the row.
     enum Unit : char { none, first, last, after } unit;
 };
 
@@ -80,63 +83,95 @@ struct Rounding {
 template <class T> struct Old {
     enum Kind : char { cleared, kept, scaled } kind;
     Pack<T> beta;
+
+    explicit Old(T beta) : kind(beta == 0 ? cleared : scaled), beta(all(beta)) {}
+};
+
+// What one row adds to y. `whole` rows count with all their entries.
+template <Uses use, Rounding::Alpha place, Order order, bool whole, class T, class Columns> struct RowProduct {
+    using Row = decltype(Columns{}.load(0));
+    // One walk serves both uses, unless the sum has an order of its own or whole registers of columns leave no room.
+    static constexpr bool sums_apart = use.by_row() && (order != Order::running || whole || (use.both() && Columns::by_rows));
+
+    Columns x, y;
+    Pack<T> alpha;
+    Old<T> old;
+    Rounding::Unit unit;
+
+    // An entry is multiplied by this much of it.
+    static ZQR_INLINE Pack<T> factor(Pack<T> value, Uses::Use how, Pack<T> alpha)
+    {
+        const bool conjugated = how == Uses::conjugated;
+        return place == Rounding::entry ? conj(value, conjugated) * alpha : conjugate(value, conjugated);
+    }
+
+    ZQR_INLINE Row start(int i) const
+    {
+        if (place == Rounding::sum) return !whole && unit == Rounding::first ? x.load(i) : Row{};
+        return old.kind == Old<T>::cleared ? Row{} : old.kind == Old<T>::kept ? y.load(i) : y.load(i) * old.beta;
+    }
+
+    // The terms of neighbouring entries, in their order
+    ZQR_INLINE void add(Row& sum, const Entries<T>& e) const
+    {
+        const auto term = [&](auto at) ZQR_LAMBDA {
+            return x.load(at, e.columns) * factor(x.factors(at, e.values), use.row, alpha);
+        };
+        if constexpr (place == Rounding::entry && order == Order::pairs) {
+            // Pairs are summed apart before they join y, which takes the odd one out first.
+            const Row pairs = add_terms<order, Columns>(e.count & ~1, Row{}, term);
+            if (e.count & 1) sum += term(At<T, false>{e.count - 1});
+            sum = pairs + sum;
+        } else sum = add_terms<order, Columns>(e.count, sum, term);
+    }
+
+    // Entries one by one
+    ZQR_INLINE void walk(Row& sum, const Entries<T>& row, Range range, int i) const
+    {
+        const Row xi = use.by_column() ? x.load(i) : Row{}, t = place == Rounding::entry ? xi : xi * alpha;
+        for (int p = 0; p < row.count; p++) {
+            const int j = row.columns[p];
+            if (!whole && !range.has(j)) continue;
+            const Pack<T> value = x.factor(row.values + p);
+            if (use.by_row() && !sums_apart) sum += x.load(j) * factor(value, use.row, alpha);
+            if (!use.by_column() || (use.by_row() && j == i)) continue;
+            const Row more = t * factor(value, use.column, alpha);
+            y.store(j, use.subtract ? y.load(j) - more : y.load(j) + more);
+        }
+    }
+
+    ZQR_INLINE void finish(int i, Row sum) const
+    {
+        if (place == Rounding::sum) {
+            if (!whole && unit == Rounding::last) sum += x.load(i);
+            sum = sum * alpha;
+            if (old.kind == Old<T>::kept) sum += y.load(i);
+            if (old.kind == Old<T>::scaled) sum += y.load(i) * old.beta;
+        }
+        y.store(i, sum);
+    }
 };
 
 // y += alpha op(A) x over the rows from `begin` to before `end`; x and y are addressed by column indices.
-template <Uses use, Rounding::Alpha place, Order order, class T, class Columns>
-void multiply_rows(int begin, int end, int first_index, const Csr<T>& a, Part part, Rounding::Unit unit, T scale, Old<T> old,
-                   Columns x, Columns y)
+template <Uses use, Rounding::Alpha place, Order order, bool whole, class T, class Columns>
+__attribute__((noinline, noclone))  // shared by kernels that differ in numbers only
+void multiply_rows(int begin, int end, int first_index, const Csr<T>& matrix, Part part, Rounding::Unit unit, T alpha,
+                   const Old<T>& old, Columns x, Columns y)
 {
-    constexpr int n = sizeof(x.load(0)) / 16;
-    using Row = Numbers<T, n>;
-    const Pack<T> alpha = all(scale);
-    const auto factor = [&](Pack<T> value, Uses::Use how) ZQR_LAMBDA {
-        const bool conjugated = how == Uses::conjugated;
-        return place == Rounding::entry ? conj(value, conjugated) * alpha : conjugate(value, conjugated);
-    };
+    if (begin >= end) return;
+    const Csr<T> a = matrix.from_zero();
+    const RowProduct<use, place, order, whole, T, Columns> product = {x, y, all(alpha), old, unit};
     for (int i = begin; i < end; i++) {
         const Entries<T> row = a.row(i);
         const int index = i + first_index;
-        if constexpr (use.row != Uses::none) {
-            const auto add = [&](Row& sum) ZQR_LAMBDA {
-                runs(row, part.row(index), [&](const Entries<T>& e) ZQR_LAMBDA {
-                    const auto term = [&](auto at) ZQR_LAMBDA {
-                        return x.load(at, e.columns) * factor(x.factors(at, e.values), use.row);
-                    };
-                    // Pairs are summed apart before they join y, which takes the odd one out first.
-                    if constexpr (place == Rounding::entry && order == Order::pairs && sizeof(T) == 8) {
-                        const Row pairs = add_terms<order, Columns>(e.count & ~1, Row{}, term);
-                        if (e.count & 1) sum += term(At<T, false>{e.count - 1});
-                        sum = pairs + sum;
-                    } else sum = add_terms<order, Columns>(e.count, sum, term);
-                });
-            };
-            Row sum = {};
-            if constexpr (place == Rounding::entry) {
-                if (old.kind != Old<T>::cleared) sum = y.load(index);
-                if (old.kind == Old<T>::scaled) sum = sum * old.beta;
-                add(sum);
-            } else {
-                if (unit == Rounding::first) sum = x.load(index);
-                add(sum);
-                if (unit == Rounding::last) sum += x.load(index);
-                sum = sum * alpha;
-                if (old.kind == Old<T>::kept) sum += y.load(index);
-                if (old.kind == Old<T>::scaled) sum += y.load(index) * old.beta;
-            }
-            y.store(index, sum);
-        }
-        if constexpr (use.column != Uses::none) {
-            const Row xi = x.load(index), t = place == Rounding::entry ? xi : xi * alpha;
-            runs(row, use.both() ? part.strict(index) : part.row(index), [&](const Entries<T>& e) ZQR_LAMBDA {
-                for (int p = 0; p < e.count; p++) {
-                    const Row more = t * factor(x.factor(e.values + p), use.column);
-                    const int j = e.columns[p];
-                    y.store(j, use.subtract ? y.load(j) - more : y.load(j) + more);
-                }
-            });
-        }
-        if (unit == Rounding::after) y.store(index, y.load(index) + x.load(index) * alpha);
+        const Range range = part.row(index);
+        auto sum = use.by_row() ? product.start(index) : decltype(product.start(index)){};
+        if constexpr (product.sums_apart && whole) product.add(sum, row);
+        if constexpr (product.sums_apart && !whole)
+            runs(row, range, [&](const Entries<T>& run) ZQR_LAMBDA { product.add(sum, run); });
+        if constexpr (use.by_column() || !product.sums_apart) product.walk(sum, row, range, index);
+        if constexpr (use.by_row()) product.finish(index, sum);
+        if (!whole && unit == Rounding::after) y.store(index, y.load(index) + x.load(index) * product.alpha);
     }
 }
 

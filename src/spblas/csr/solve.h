@@ -1,0 +1,130 @@
+// Triangular solves with a matrix in compressed rows. The right-hand sides turn into the solution in place.
+#pragma once
+
+#include "spblas/dia/division.h"
+#include "spblas/csr/rows.h"
+
+namespace zqr::spblas {
+
+// Where a row has its diagonal, and which entries lie beside it in the triangle that counts. Rows hold what is left of the
+// diagonal first. Without a diagonal a unit solve has nothing to skip; others take the entry that stands in its place.
+struct Split {
+    int diagonal, from, to;
+
+    template <class T> ZQR_INLINE Split(const Entries<T>& row, int index, bool lower, bool unit, bool from_end)
+    {
+        int p = from_end ? row.count - 1 : 0;
+        if (from_end) while (p >= 0 && row.columns[p] > index) p--;
+        else while (p < row.count && row.columns[p] < index) p++;
+        const bool found = p >= 0 && p < row.count, beside = unit && found && row.columns[p] != index;
+        const bool skipped = found && !beside;
+        diagonal = found ? p : -1;
+        from = lower ? 0 : p + skipped;
+        to = !lower ? row.count : from_end ? p + !skipped : p;
+    }
+    // A missing diagonal is a zero.
+    template <class T> ZQR_INLINE T divisor(const Entries<T>& row, bool conjugated) const
+    {
+        const T stored = diagonal < 0 ? T(0) : row.values[diagonal];
+        return conjugated ? conj(stored) : stored;
+    }
+};
+
+template <class T> constexpr Order solve_order(Letters l, bool one_vector)
+{
+    if (l.triangle == 'l' || l.transposes() || l.structure == 'd') return Order::running;
+    if (one_vector || l.base == '1' || l.op == 's') return order_of<T>(Order::eights);
+    return is_complex<T> ? order_of<T>(Order::whole_eights) : Order::running;
+}
+
+// Solves op(A) x = y for one triangle of A, in the steps `begin` to before `end` of the m that it takes, a row each.
+template <Letters kind, Order order, class T, class Columns>
+__attribute__((noinline, noclone))  // shared by kernels that differ in numbers only
+void solve_rows(int begin, int end, int m, int first_index, const Csr<T>& matrix, Letters l, bool one_vector, Columns y)
+{
+    if (begin >= end) return;
+    const Csr<T> a = matrix.from_zero();
+    constexpr int n = sizeof(y.load(0)) / 16;
+    using Row = Numbers<T, n>;
+    const bool lower = l.triangle == 'l', unit = l.unit(), downwards = lower != kind.transposes();
+    const auto divide = [&](int index, T divisor) ZQR_LAMBDA {
+        for (int k = 0; k < Columns::width; k++) {
+            T& number = y.number(index, k);
+            number = fast_quotient(number, divisor);
+        }
+    };
+    for (int step = begin; step < end; step++) {
+        const int i = downwards ? step : m - 1 - step, index = i + first_index;
+        const Entries<T> row = a.row(i);
+        const Split split(row, index, lower, unit, lower && kind.transposes());
+        const T divisor = unit ? T(1) : split.divisor(row, kind.conjugates());
+        const T* values = row.values + split.from;
+        const int *columns = row.columns + split.from, count = split.to - split.from;
+        if constexpr (kind.transposes()) {
+            if (!unit) divide(index, divisor);
+            const Row x = y.load(index);
+            for (int p = 0; p < count; p++) {
+                const Row less = x * conjugate(y.factor(values + p), kind.conjugates());
+                y.store(columns[p], y.load(columns[p]) - less);
+            }
+        } else {
+            const Row sum = add_terms<order, Columns>(count, Row{}, [&](auto at) ZQR_LAMBDA {
+                return y.load(at, columns) * conjugate(y.factors(at, values), kind.conjugates());
+            });
+            const Row rest = y.load(index) - sum;
+            // Several right-hand sides share a reciprocal.
+            y.store(index, unit || one_vector ? rest : rest * all(fast_quotient(T(1), divisor)));
+            if (!unit && one_vector) divide(index, divisor);
+        }
+    }
+}
+
+// y_i = alpha / a_ii y_i
+template <class T, class Columns>
+void solve_diagonal(int begin, int end, int first_index, const Csr<T>& matrix, bool conjugated, T alpha, Columns y)
+{
+    const Csr<T> a = matrix.from_zero();
+    for (int i = begin; i < end; i++) {
+        const int index = i + first_index;
+        const Entries<T> row = a.row(i);
+        const T divisor = Split(row, index, true, false, false).divisor(row, conjugated);
+        y.store(index, y.load(index) * all(fast_quotient(alpha, divisor)));
+    }
+}
+
+template <Letters kind, Order order, class T>
+void solve_columns(Letters l, int first_index, int first, int last, int m, const T* alpha, const Csr<T>& a, bool one_vector,
+                   T* c, int ld)
+{
+    constexpr bool rows = kind.by_rows();
+    constexpr int wide = order == Order::running ? 4 : 2, block = rows ? 128 : 8192;
+    c -= first_index * (rows ? ld : 1);
+    for (int from = 0; from < m; from += block) {
+        const int to = m - from < block ? m : from + block;
+        over_columns<rows, wide>(first, last, c, ld, c, ld, [&](auto, auto y) {
+            if constexpr (kind.structure == 'd') solve_diagonal(from, to, first_index, a, kind.conjugates(), *alpha, y);
+            else solve_rows<kind, order>(from, to, m, first_index, a, l, one_vector, y);
+        });
+    }
+}
+
+template <class T, Letters l>
+void csr_svout_seq(const int* m, const T* alpha, const T* val, const int* indx, const int* pntrb, const int* pntre, T* y)
+{
+    if (*m < 1) return;
+    constexpr Letters kind = Letters{'_', 'f', l.op, l.structure, '_', '_'};
+    solve_columns<kind, solve_order<T>(l, true)>(
+        l, l.first_index(), 1, 1, *m, alpha, Csr<T>{val, indx, pntrb, pntre}, true, y, 0);
+}
+
+template <class T, Letters l>
+void csr_smout_par(const int* first, const int* last, const int* m, const int*, const T* alpha, const T* val, const int* indx,
+                   const int* pntrb, const int* pntre, T* c, const int* ldc, const int* indxshift)
+{
+    if (*m < 1) return;
+    const int first_index = l.base == '0' ? *indxshift : 1 - *indxshift;
+    solve_columns<l.kind(), solve_order<T>(l, false)>(
+        l, first_index, *first, *last, *m, alpha, Csr<T>{val, indx, pntrb, pntre}, false, c, *ldc);
+}
+
+} // namespace zqr::spblas
