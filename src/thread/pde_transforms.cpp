@@ -1,0 +1,150 @@
+// Steps of the Poisson solvers: transforms along one axis. Mode i belongs to eigenvalue i.
+#include "common/memory.h"
+#include "thread/pde.h"
+#include <algorithm>
+#include <zqr/pde.h>
+#include <zqr/trans.h>
+
+namespace zqr::pde {
+namespace {
+
+// A plan for periodic lines of any length n, whose modes are the real and, from the other end, the imaginary parts.
+template <class T, bool forward> class Periodic {
+    const int n;
+    const Work<T> spectrum;
+    Handle plan = nullptr;
+    int status;
+
+public:
+    explicit Periodic(int length) : n(length), spectrum(n + 2)
+    {
+        status = (sizeof(T) == 8 ? DftiCreateDescriptor_d_1d : DftiCreateDescriptor_s_1d)(&plan, DFTI_REAL, n);
+        if (!status) status = DftiSetValue(plan, DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX);
+        if (!status) status = DftiSetValue(plan, DFTI_PLACEMENT, DFTI_NOT_INPLACE);
+        if (!status) status = DftiSetValue(plan, DFTI_FORWARD_SCALE, 1.0 / n);
+        if (!status) status = DftiCommitDescriptor(plan);
+    }
+    ~Periodic() { DftiFreeDescriptor(&plan); }
+    Periodic(const Periodic&) = delete;
+
+    bool ready() const { return spectrum && !status; }
+    bool operator()(T* x) const
+    {
+        if (forward) {
+            if (DftiComputeForward(plan, x, +spectrum)) return false;
+            for (int k = 0; k <= n / 2; k++) {
+                x[n - k] = spectrum[2 * k + 1];
+                x[k] = spectrum[2 * k];
+            }
+            return true;
+        }
+        for (int k = 0; k <= n / 2; k++) {
+            spectrum[2 * k] = x[k];
+            spectrum[2 * k + 1] = k && 2 * k < n ? x[n - k] : 0;
+        }
+        const int failed = DftiComputeBackward(plan, +spectrum, x);
+        x[n] = x[0];
+        return !failed;
+    }
+};
+
+// The sine or cosine transform that the problem's commit has prepared.
+template <class T, bool forward> struct Prepared {
+    const int pair, n;
+    Handle plan;
+    int* const ipar;
+    const T* const tables;
+
+    bool transform(T* x)
+    {
+        int status;
+        if constexpr (sizeof(T) == 8)
+            (forward ? zqr_pdett_r7v_d_forward_trig_transform
+                     : zqr_pdett_r7v_d_backward_trig_transform)(x, &plan, ipar, tables, &status);
+        else
+            (forward ? zqr_pdett_r7v_s_forward_trig_transform
+                     : zqr_pdett_r7v_s_backward_trig_transform)(x, &plan, ipar, tables, &status);
+        return !status;
+    }
+    bool operator()(T* x)
+    {
+        if (forward) {
+            if (pair == dn) std::reverse(x, x + n + 1);
+            if (pair != dd) x[0] *= 2;  // the commit has halved the values on sides with derivatives
+            if (pair == nn) x[n] *= 2;
+            else x[n] = 0;
+            return transform(x);
+        }
+        if (pair != nn) x[n] = 0;
+        const bool done = transform(x);
+        if (pair == dd) x[0] = 0;
+        if (pair != nn) x[n] = 0;
+        if (pair == dn) std::reverse(x, x + n + 1);
+        return done;
+    }
+};
+
+template <class T> void transpose(int rows, int columns, const T* a, int lda, T* b, int ldb)
+{
+    if constexpr (sizeof(T) == 8) zqr_trans_r7v_zqr_domatcopy('C', 'T', rows, columns, 1, a, lda, b, ldb);
+    else zqr_trans_r7v_zqr_somatcopy('C', 'T', rows, columns, 1, a, lda, b, ldb);
+}
+
+// Takes all lines along an axis through `transform`; the first of a line's numbers stands at `in` before, at `out` after it.
+// Lines that lie across the memory go together with their neighbours, so that each access serves several.
+template <class T, class Transform> bool each_line(Task& task, int axis, int n, int in, int out, Transform& transform)
+{
+    const Grid grid(task);
+    const int nodes = grid.nodes[axis], room = ((n + 2) | 15) + 1;
+    const int64_t step = grid.stride[axis], next_plane = grid.stride[axis + 1];
+    const int together = step == 1 ? 1 : 64 / sizeof(T);
+    const Work<T> line(uint64_t(room) * together);
+    if (!line) return false;
+
+    for (int64_t plane = 0; plane < grid.stride[3]; plane += next_plane)
+        for (int64_t i = 0; i < step; i += together) {
+            const int count = std::min<int64_t>(together, step - i);
+            T* const f = task.grid.as<T>() + plane + i;
+            if (step == 1) std::copy_n(f, nodes, line + in);
+            else transpose<T>(count, nodes, f, step, line + in, room);
+            for (int l = 0; l < count; l++) if (!transform(line + l * room)) return false;
+            if (step == 1) std::copy_n(line + out, nodes, f);
+            else transpose<T>(nodes, count, line + out, room, f, step);
+        }
+    return true;
+}
+
+template <class T, bool forward> bool run(Task& task, int axis, int slot, int pair, bool plane)
+{
+    const int n = intervals(task, axis);
+    if (pair == pp) {
+        const Periodic<T, forward> transform(n);
+        return transform.ready() && each_line<T>(task, axis, n, 0, 0, transform);
+    }
+    Prepared<T, forward> transform{pair, n, plane ? task.transform : task.box_transforms[slot],
+                                   task.ipar + TRANSFORM + 20 * slot,
+                                   tables(task.par.as<T>(), task.ipar, slot, pair, plane)};
+    const int node = task.compact ? unknowns(pair, n).first : 0, mode = task.compact ? modes(pair, n).first : 0;
+    return each_line<T>(task, axis, n, forward ? node : mode, forward ? mode : node, transform);
+}
+
+template <class T, bool forward, int axis, int slot, bool plane, int pair> void step(Task* task)
+{
+    if (!run<T, forward>(*task, axis, slot, pair, plane)) task->status = -1;
+}
+
+} // namespace
+
+#define STEPS(s, T, name, pair, ...)                                                       \
+    ZQR_EXPORT_AS(zqr_pdepl_##s##_ft_##name##_##pair, step<T, true, __VA_ARGS__, pair>)    \
+    ZQR_EXPORT_AS(zqr_pdepl_##s##_inv_ft_##name##_##pair, step<T, false, __VA_ARGS__, pair>)
+#define AXIS(s, T, name, ...)                                                                            \
+    STEPS(s, T, name, dd, __VA_ARGS__) STEPS(s, T, name, dn, __VA_ARGS__) STEPS(s, T, name, nd, __VA_ARGS__) \
+    STEPS(s, T, name, nn, __VA_ARGS__) STEPS(s, T, name, pp, __VA_ARGS__)
+#define AXES(s, T) AXIS(s, T, 2d, 0, 0, true) AXIS(s, T, 3d_x, 0, 0, false) AXIS(s, T, 3d_y, 1, 1, false)
+ZQR_SD(AXES)
+AXIS(s, float, 3d_z, 2, 0, false)
+
+ZQR_EXPORT void zqr_pdepl_pl_get_max_thread(int* count, int*) { *count = 1; }
+
+} // namespace zqr::pde
