@@ -1,4 +1,4 @@
-// Poisson solvers and their steps. Speeds count points; a share says how much of the time its transforms alone would take.
+// Poisson solvers and their steps, counted in points. A share above 0.33 of the Fourier transforms in them is good.
 #include "bench.h"
 #include "pde/task.h"
 #include <algorithm>
@@ -82,7 +82,8 @@ void box_row(const char* name, int n, const char* sides)
     Handle x, y;
     int stat;
     double* const s = g.get();
-    zqr_pdepl_r7v_d_init_helmholtz_3d(&zero, &one, &zero, &one, &zero, &one, &n, &n, &n, sides, &one, ipar->data(), par.get(), &stat);
+    zqr_pdepl_r7v_d_init_helmholtz_3d(&zero, &one, &zero, &one, &zero, &one, &n, &n, &n, sides, &one, ipar->data(),
+                                      par.get(), &stat);
     zqr_pdepl_r7v_d_commit_helmholtz_3d(f.get(), s, s, s, s, s, s, &x, &y, ipar->data(), par.get(), &stat);
     bench::row(name, double(n) * n * n, "copy", [=, keep = g] {
         int status;

@@ -1,8 +1,10 @@
 /* Fast solvers for -u'' + q u = f on uniform meshes, in the plane, in boxes and on the sphere, and the sine and cosine
-   transforms that they are made of. Every argument is passed by address. All that belongs to a problem stands in arrays of
-   yours: 125 integers `ipar` and the reals `par`, which commit lays out. The last argument receives a status: 0 done,
-   1 done with a warning, below 0 failed. Failures and warnings are reported on standard output unless ipar[1] and ipar[2]
-   are 0 after init; with negative numbers there, in a log file. Clear ipar before the first init. */
+   transforms that they are made of. Every argument is passed by address. All that belongs to a problem stands in arrays
+   of yours: 125 integers `ipar`, which you clear before the first init, and the reals `par`, which commit lays out.
+
+   The last argument receives a status: 0 done, 1 done with a warning, below 0 failed. Failures and warnings are also
+   reported on standard output. Set ipar[1] for the ones and ipar[2] for the others after init: 0 silences them, a
+   negative number sends them to a log file. */
 #pragma once
 #include <zqr/dfti.h>
 #ifdef __cplusplus
@@ -12,7 +14,7 @@ extern "C" {
 /* ---- Planes and boxes
 
    The mesh has n + 1 nodes along an axis of n intervals; f holds a value for each, x first. `sides` has two letters for
-   each axis, lower end first: D with the values of u given there, N with its derivative outwards, P for periodic (both).
+   each axis, lower end first: D if the value of u is given there, N for its derivative outwards, P if it is periodic.
 
        zqr_pdepl_r7v_d_init_helmholtz_2d(&ax, &bx, &ay, &by, &nx, &ny, "DDDD", &q, ipar, par, &stat);
        zqr_pdepl_r7v_d_commit_helmholtz_2d(f, on_ax, on_bx, on_ay, on_by, &x, ipar, par, &stat);
@@ -24,26 +26,24 @@ extern "C" {
 
    With uneven steps along x, which commit takes last, y and z are transformed: their handles come as z, y, and par has
    5 (ny + nz) / 2 + nx + 15 reals. Free it as a box.
-   Boxes in single precision may leave out the nodes of D sides and the last ones of periodic axes: set ipar[4] = 1 before
-   init. */
-#define ZQR_PDE_BOXES(s, T)                                                                                              \
-    void zqr_pdepl_r7v_##s##_init_helmholtz_2d(const T* ax, const T* bx, const T* ay, const T* by, const int* nx,        \
-        const int* ny, const char* sides, const T* q, int* ipar, T* par, int* stat);                                     \
-    void zqr_pdepl_r7v_##s##_commit_helmholtz_2d(T* f, const T* on_ax, const T* on_bx, const T* on_ay, const T* on_by,   \
-        DFTI_DESCRIPTOR_HANDLE* x, int* ipar, T* par, int* stat);                                                        \
-    void zqr_pdepl_r7v_##s##_helmholtz_2d(T* f, const T* on_ax, const T* on_bx, const T* on_ay, const T* on_by,          \
-        DFTI_DESCRIPTOR_HANDLE* x, int* ipar, T* par, int* stat);                                                        \
-    void zqr_pdepl_r7v_##s##_init_helmholtz_3d(const T* ax, const T* bx, const T* ay, const T* by, const T* az,          \
-        const T* bz, const int* nx, const int* ny, const int* nz, const char* sides, const T* q, int* ipar, T* par,      \
-        int* stat);                                                                                                      \
-    void zqr_pdepl_r7v_##s##_commit_helmholtz_3d(T* f, const T* on_ax, const T* on_bx, const T* on_ay, const T* on_by,   \
-        const T* on_az, const T* on_bz, DFTI_DESCRIPTOR_HANDLE* x, DFTI_DESCRIPTOR_HANDLE* y, int* ipar, T* par,         \
-        int* stat);                                                                                                      \
-    void zqr_pdepl_r7v_##s##_helmholtz_3d(T* f, const T* on_ax, const T* on_bx, const T* on_ay, const T* on_by,          \
-        const T* on_az, const T* on_bz, DFTI_DESCRIPTOR_HANDLE* x, DFTI_DESCRIPTOR_HANDLE* y, int* ipar, T* par,         \
-        int* stat);
-ZQR_PDE_BOXES(s, float)
-ZQR_PDE_BOXES(d, double)
+   Boxes in single precision may leave out the nodes of D sides and the last ones of periodic axes: set ipar[4] = 1
+   before init. */
+#define ZQR_PDE_BOXES(s, T, HANDLE)                                                                               \
+    void zqr_pdepl_r7v_##s##_init_helmholtz_2d(const T* ax, const T* bx, const T* ay, const T* by, const int* nx, \
+        const int* ny, const char* sides, const T* q, int* ipar, T* par, int* stat);                              \
+    void zqr_pdepl_r7v_##s##_commit_helmholtz_2d(T* f, const T* on_ax, const T* on_bx, const T* on_ay,            \
+        const T* on_by, HANDLE* x, int* ipar, T* par, int* stat);                                                 \
+    void zqr_pdepl_r7v_##s##_helmholtz_2d(T* f, const T* on_ax, const T* on_bx, const T* on_ay, const T* on_by,   \
+        HANDLE* x, int* ipar, T* par, int* stat);                                                                 \
+    void zqr_pdepl_r7v_##s##_init_helmholtz_3d(const T* ax, const T* bx, const T* ay, const T* by, const T* az,   \
+        const T* bz, const int* nx, const int* ny, const int* nz, const char* sides, const T* q, int* ipar,       \
+        T* par, int* stat);                                                                                       \
+    void zqr_pdepl_r7v_##s##_commit_helmholtz_3d(T* f, const T* on_ax, const T* on_bx, const T* on_ay,            \
+        const T* on_by, const T* on_az, const T* on_bz, HANDLE* x, HANDLE* y, int* ipar, T* par, int* stat);      \
+    void zqr_pdepl_r7v_##s##_helmholtz_3d(T* f, const T* on_ax, const T* on_bx, const T* on_ay, const T* on_by,   \
+        const T* on_az, const T* on_bz, HANDLE* x, HANDLE* y, int* ipar, T* par, int* stat);
+ZQR_PDE_BOXES(s, float, DFTI_DESCRIPTOR_HANDLE)
+ZQR_PDE_BOXES(d, double, DFTI_DESCRIPTOR_HANDLE)
 void zqr_pdepl_r7v_free_helmholtz_2d(DFTI_DESCRIPTOR_HANDLE* x, int* ipar, int* stat);
 void zqr_pdepl_r7v_free_helmholtz_3d(DFTI_DESCRIPTOR_HANDLE* x, DFTI_DESCRIPTOR_HANDLE* y, int* ipar, int* stat);
 
@@ -60,36 +60,35 @@ void zqr_pdepl_r7v_s_helmholtz_nonuniform_3d(float* f, const float* on_ax, const
 /* ---- Spheres
 
    f holds (np + 1)(nt + 1) values, those along the longitude phi first; theta is the angle from the pole. sph_p goes all
-   around, np being even; ends in theta that are no poles have the value 0. sph_np is a slice with the value 0 on its sides.
+   around, with an even np; ends in theta that are no poles have the value 0. sph_np is a slice with the value 0 on its
+   sides.
    par: 5 np / 2 + nt + 15 reals. */
-#define ZQR_PDE_SPHERES(s, T)                                                                                            \
-    void zqr_pdepl_r7v_##s##_init_sph_p(const T* ap, const T* bp, const T* at, const T* bt, const int* np,               \
-        const int* nt, const T* q, int* ipar, T* par, int* stat);                                                        \
-    void zqr_pdepl_r7v_##s##_commit_sph_p(T* f, DFTI_DESCRIPTOR_HANDLE* sines, DFTI_DESCRIPTOR_HANDLE* cosines,          \
-        int* ipar, T* par, int* stat);                                                                                   \
-    void zqr_pdepl_r7v_##s##_sph_p(T* f, DFTI_DESCRIPTOR_HANDLE* sines, DFTI_DESCRIPTOR_HANDLE* cosines, int* ipar,      \
-        T* par, int* stat);                                                                                              \
-    void zqr_pdepl_r7v_##s##_init_sph_np(const T* ap, const T* bp, const T* at, const T* bt, const int* np,              \
-        const int* nt, const T* q, int* ipar, T* par, int* stat);                                                        \
-    void zqr_pdepl_r7v_##s##_commit_sph_np(T* f, DFTI_DESCRIPTOR_HANDLE* sines, int* ipar, T* par, int* stat);           \
-    void zqr_pdepl_r7v_##s##_sph_np(T* f, DFTI_DESCRIPTOR_HANDLE* sines, int* ipar, T* par, int* stat);
-ZQR_PDE_SPHERES(s, float)
-ZQR_PDE_SPHERES(d, double)
+#define ZQR_PDE_SPHERES(s, T, HANDLE)                                                                          \
+    void zqr_pdepl_r7v_##s##_init_sph_p(const T* ap, const T* bp, const T* at, const T* bt, const int* np,     \
+        const int* nt, const T* q, int* ipar, T* par, int* stat);                                              \
+    void zqr_pdepl_r7v_##s##_commit_sph_p(T* f, HANDLE* sines, HANDLE* cosines, int* ipar, T* par, int* stat); \
+    void zqr_pdepl_r7v_##s##_sph_p(T* f, HANDLE* sines, HANDLE* cosines, int* ipar, T* par, int* stat);        \
+    void zqr_pdepl_r7v_##s##_init_sph_np(const T* ap, const T* bp, const T* at, const T* bt, const int* np,    \
+        const int* nt, const T* q, int* ipar, T* par, int* stat);                                              \
+    void zqr_pdepl_r7v_##s##_commit_sph_np(T* f, HANDLE* sines, int* ipar, T* par, int* stat);                 \
+    void zqr_pdepl_r7v_##s##_sph_np(T* f, HANDLE* sines, int* ipar, T* par, int* stat);
+ZQR_PDE_SPHERES(s, float, DFTI_DESCRIPTOR_HANDLE)
+ZQR_PDE_SPHERES(d, double, DFTI_DESCRIPTOR_HANDLE)
 void zqr_pdepl_r7v_free_sph_p(DFTI_DESCRIPTOR_HANDLE* sines, DFTI_DESCRIPTOR_HANDLE* cosines, int* ipar, int* stat);
 void zqr_pdepl_r7v_free_sph_np(DFTI_DESCRIPTOR_HANDLE* sines, int* ipar, int* stat);
 
 /* ---- Sine and cosine transforms
 
-   Of f[0] to f[n], in place. Types: 0 sine, 1 cosine, 2 staggered cosine, 3 staggered sine, 4 and 5 twice staggered cosine
-   and sine. Init, commit, any number of transforms forward and backward, free. Here ipar has 11 integers and par
+   Of f[0] to f[n], in place. Types: 0 sine, 1 cosine, 2 staggered cosine, 3 staggered sine, 4 and 5 twice staggered
+   cosine and sine. Init, commit, any number of transforms forward and backward, free. Here ipar has 11 integers and par
    5 n / 2 + 2 reals. Backward undoes forward. After a commit with a warning set ipar[6] = 0 to go on. */
-#define ZQR_PDE_TRANSFORMS(s, T)                                                                                         \
-    void zqr_pdett_r7v_##s##_init_trig_transform(const int* n, const int* type, int* ipar, T* par, int* stat);           \
-    void zqr_pdett_r7v_##s##_commit_trig_transform(const T* f, DFTI_DESCRIPTOR_HANDLE* h, int* ipar, T* par, int* stat); \
-    void zqr_pdett_r7v_##s##_forward_trig_transform(T* f, DFTI_DESCRIPTOR_HANDLE* h, int* ipar, const T* par, int* stat); \
-    void zqr_pdett_r7v_##s##_backward_trig_transform(T* f, DFTI_DESCRIPTOR_HANDLE* h, int* ipar, const T* par, int* stat);
-ZQR_PDE_TRANSFORMS(s, float)
-ZQR_PDE_TRANSFORMS(d, double)
+#define ZQR_PDE_TRANSFORMS(s, T, HANDLE)                                                                       \
+    void zqr_pdett_r7v_##s##_init_trig_transform(const int* n, const int* type, int* ipar, T* par, int* stat); \
+    void zqr_pdett_r7v_##s##_commit_trig_transform(const T* f, HANDLE* h, int* ipar, T* par, int* stat);       \
+    void zqr_pdett_r7v_##s##_forward_trig_transform(T* f, HANDLE* h, int* ipar, const T* par, int* stat);      \
+    void zqr_pdett_r7v_##s##_backward_trig_transform(T* f, HANDLE* h, int* ipar, const T* par, int* stat);
+ZQR_PDE_TRANSFORMS(s, float, DFTI_DESCRIPTOR_HANDLE)
+ZQR_PDE_TRANSFORMS(d, double, DFTI_DESCRIPTOR_HANDLE)
 void zqr_pdett_r7v_free_trig_transform(DFTI_DESCRIPTOR_HANDLE* h, int* ipar, int* stat);
 
 #ifdef __cplusplus

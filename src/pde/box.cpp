@@ -7,24 +7,32 @@
 #include "pde/task.h"
 #include <algorithm>
 #include <cstdint>
-#include <initializer_list>
 
 namespace zqr::pde {
 namespace {
 
 // ---- Opening
 
-int side_code(char letter) { return letter == 'D' ? DIRICHLET : letter == 'N' ? NEUMANN : letter == 'P' ? PERIODIC : -1; }
+int side_code(char letter)
+{
+    switch (letter & ~0x20) {
+    case 'D': return DIRICHLET;
+    case 'N': return NEUMANN;
+    case 'P': return PERIODIC;
+    default: return -1;
+    }
+}
 
-template <class T, int rank> void open(const T* const (&ends)[2 * rank], const int* const (&counts)[rank], const char* sides,
-                                       T tolerance, const T* q, int* ipar, T* par, int* stat)
+template <class T, int rank>
+void open(const T* const (&ends)[2 * rank], const int* const (&counts)[rank], const char* sides, T tolerance, const T* q,
+          int* ipar, T* par, int* stat)
 {
     *stat = ipar[STATE] = AT_WORK;
     for (int a = 0; a < rank; a++) {
         par[a] = *ends[2 * a + 1] - *ends[2 * a];
         ipar[COUNTS + a] = *counts[a];
     }
-    for (int i = 0; i < 2 * rank; i++) ipar[SIDES + i] = side_code(sides[i] & ~0x20);
+    for (int i = 0; i < 2 * rank; i++) ipar[SIDES + i] = side_code(sides[i]);
     if constexpr (rank == 3 && sizeof(T) == 4) {
         for (int a = 0; a < rank; a++) {
             ipar[FULL_COUNTS + a] = *counts[a];
@@ -41,13 +49,15 @@ template <class T, int rank> void open(const T* const (&ends)[2 * rank], const i
     *stat = ipar[STATE] = DONE;
 }
 
-template <class T> void open_plane(const T* ax, const T* bx, const T* ay, const T* by, const int* nx, const int* ny,
-                                   const char* sides, const T* q, int* ipar, T* par, int* stat)
+template <class T>
+void open_plane(const T* ax, const T* bx, const T* ay, const T* by, const int* nx, const int* ny, const char* sides,
+                const T* q, int* ipar, T* par, int* stat)
 {
     open<T, 2>({ax, bx, ay, by}, {nx, ny}, sides, sizeof(T) == 8 ? T(1e-10) : T(1e-4), q, ipar, par, stat);
 }
-template <class T> void open_box(const T* ax, const T* bx, const T* ay, const T* by, const T* az, const T* bz, const int* nx,
-                                 const int* ny, const int* nz, const char* sides, const T* q, int* ipar, T* par, int* stat)
+template <class T>
+void open_box(const T* ax, const T* bx, const T* ay, const T* by, const T* az, const T* bz, const int* nx, const int* ny,
+              const int* nz, const char* sides, const T* q, int* ipar, T* par, int* stat)
 {
     open<T, 3>({ax, bx, ay, by, az, bz}, {nx, ny, nz}, sides, T(1e-10), q, ipar, par, stat);
 }
@@ -144,7 +154,8 @@ template <class T> struct Box {
                 if (side(s) == DIRICHLET) {
                     const int64_t next = compact ? 0 : inwards(s);
                     visit(s, [=](T* x, int i, int) { x[next] += w.value * g[i]; });
-                } else if (side(s) == NEUMANN) visit(s, [=](T* x, int i, int j) { *x += w.derivative * (g[i] + g[j]); });
+                } else if (side(s) == NEUMANN)
+                    visit(s, [=](T* x, int i, int j) { *x += w.derivative * (g[i] + g[j]); });
             }
         }
         for (int s = 0; s < 2 * rank; s++) if (side(s) == NEUMANN) visit(s, [](T* x, int, int) { *x *= T(0.5); });
@@ -158,7 +169,8 @@ template <class T> struct Box {
         Areas areas{ipar};
         for (int slot = 0; slot < 2; slot++) areas.add(MODES + 2 * slot, count(transformed(slot)) + 1);
         for (int slot = 0; slot < 2; slot++) {
-            const int axis = transformed(slot), n = count(axis), tables = TABLES + 2 * slot, second = SECOND_TABLES + 2 * slot;
+            const int axis = transformed(slot), n = count(axis);
+            const int tables = TABLES + 2 * slot, second = SECOND_TABLES + 2 * slot;
             if (pair(ipar, axis) == pp) {
                 areas.add(tables, 3 * n / 4 + 1);
                 areas.add(second, 3 * n / 4 + 1);
@@ -199,7 +211,8 @@ template <class T> struct Box {
         constexpr int lone_periodic[] = {10067, 10089, 10020}, no_length[] = {3, 4, 18};
         if (const int failed = check_sides(rank == 3)) return failed;
         for (int a = 0; a < rank; a++)
-            if ((side(2 * a) == PERIODIC) != (side(2 * a + 1) == PERIODIC)) return fail(lone_periodic[a], BAD_PARAMETER);
+            if ((side(2 * a) == PERIODIC) != (side(2 * a + 1) == PERIODIC))
+                return fail(lone_periodic[a], BAD_PARAMETER);
         for (int a = 0; a < rank; a++) {
             if (par[a] <= 0) return fail(no_length[a], BAD_PARAMETER);
             convert(par[a], par[a] / count(a), ipar + CONVERTED + 2 * a);
@@ -251,12 +264,13 @@ template <class T> struct Box {
     {
         int *const n = ipar + COUNTS, *const mask = ipar + MASK;
         T* const modes = area(par, ipar, MODES);
-        if (rank == 2) return solve_plane(n, n + 1, mask, par, ipar, f, modes, handles[0], stat);
+        const auto [first, second] = handles;
+        if (rank == 2) return solve_plane(n, n + 1, mask, par, ipar, f, modes, first, stat);
         T* const modes_2 = area(par, ipar, MODES + 2);
         if constexpr (sizeof(T) == 4)
             if (uneven)
-                return solve_uneven_box(n, n + 1, n + 2, mask, par, ipar, f, modes, modes_2, handles[0], handles[1], stat);
-        solve_box(n, n + 1, n + 2, mask, par, ipar, f, modes, modes_2, handles[0], handles[1], stat);
+                return solve_uneven_box(n, n + 1, n + 2, mask, par, ipar, f, modes, modes_2, first, second, stat);
+        solve_box(n, n + 1, n + 2, mask, par, ipar, f, modes, modes_2, first, second, stat);
     }
 
     void solve(int* stat) const
@@ -279,23 +293,26 @@ template <class T> struct Box {
 
 template <class T> void commit(const Box<T>& box, int* stat) { *stat = box.ipar[STATE] = box.commit(); }
 
-template <class T> void commit_plane(T* f, const T* ax, const T* bx, const T* ay, const T* by, Handle* x, int* ipar, T* par,
-                                     int* stat)
+template <class T>
+void commit_plane(T* f, const T* ax, const T* bx, const T* ay, const T* by, Handle* x, int* ipar, T* par, int* stat)
 {
     commit<T>({ipar, par, f, 2, {ax, bx, ay, by}, {x}}, stat);
 }
-template <class T> void plane(T* f, const T* ax, const T* bx, const T* ay, const T* by, Handle* x, int* ipar, T* par, int* stat)
+template <class T>
+void plane(T* f, const T* ax, const T* bx, const T* ay, const T* by, Handle* x, int* ipar, T* par, int* stat)
 {
     Box<T>{ipar, par, f, 2, {ax, bx, ay, by}, {x}}.solve(stat);
 }
 
-template <class T> void commit_box(T* f, const T* ax, const T* bx, const T* ay, const T* by, const T* az, const T* bz,
-                                   Handle* x, Handle* y, int* ipar, T* par, int* stat)
+template <class T>
+void commit_box(T* f, const T* ax, const T* bx, const T* ay, const T* by, const T* az, const T* bz, Handle* x, Handle* y,
+                int* ipar, T* par, int* stat)
 {
     commit<T>({ipar, par, f, 3, {ax, bx, ay, by, az, bz}, {x, y}}, stat);
 }
-template <class T> void box(T* f, const T* ax, const T* bx, const T* ay, const T* by, const T* az, const T* bz, Handle* x,
-                            Handle* y, int* ipar, T* par, int* stat)
+template <class T>
+void box(T* f, const T* ax, const T* bx, const T* ay, const T* by, const T* az, const T* bz, Handle* x, Handle* y,
+         int* ipar, T* par, int* stat)
 {
     Box<T>{ipar, par, f, 3, {ax, bx, ay, by, az, bz}, {x, y}}.solve(stat);
 }
@@ -311,21 +328,18 @@ void uneven_box(float* f, const float* ax, const float* bx, const float* ay, con
     Box<float>{ipar, par, f, 3, {ax, bx, ay, by, az, bz}, {z, y}, true}.solve(stat);
 }
 
-// Releases as many transforms as there are handles, whatever becomes of the first.
-void close(std::initializer_list<Handle*> handles, int code, int* ipar, int* stat)
+void close_plane(Handle* x, int* ipar, int* stat)
 {
-    *stat = DONE;
-    for (int slot = 0; Handle* const handle : handles) {
-        int status;
-        free_transform(handle, ipar + TRANSFORM + 20 * slot, &status);
-        if (status) *stat = status;
-        ipar[KEPT + slot++] = 0;
-    }
-    const float unread[4] = {};
-    *stat = ipar[STATE] = *stat ? fail(code, TRANSFORM_FAILED, ipar, unread, WARNINGS) : int(DONE);
+    free_transform(x, ipar + TRANSFORM, stat);
+    closed(*stat, 14, ipar, stat);
 }
-void close_plane(Handle* x, int* ipar, int* stat) { close({x}, 14, ipar, stat); }
-void close_box(Handle* x, Handle* y, int* ipar, int* stat) { close({x, y}, 32, ipar, stat); }
+void close_box(Handle* x, Handle* y, int* ipar, int* stat)
+{
+    int second;
+    free_transform(x, ipar + TRANSFORM, stat);
+    free_transform(y, ipar + TRANSFORM + 20, &second);
+    closed(*stat || second, 32, ipar, stat);
+}
 
 } // namespace
 

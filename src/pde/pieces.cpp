@@ -12,7 +12,8 @@ int same_letter(const char* text, const char* letter, const int* position) { ret
 
 // ---- Eigenvalues
 
-template <class T, Angles angles> void spectrum(const int* n, const T* h, const T* unit, const T* q, T* lambda, const T* c, int* stat)
+template <class T, Angles angles>
+void spectrum(const int* n, const T* h, const T* unit, const T* q, T* lambda, const T* c, int* stat)
 {
     *stat = *h == 0 || (*n == 0 && angles != STAGGERED) ? ZERO_STEP : DONE;
     if (!*stat) eigenvalues(angles, *n, lambda, 2 * *unit / *h, 2 * *c + *q * (*unit * *unit));
@@ -66,7 +67,8 @@ template <class T> void find_sines(const int* n, const T* from, const T* to, T* 
     for (int j = 0; j <= *n; j++) sines[j] = sine(*from + j * step);
 }
 
-template <class T> void scale_sphere(const int* np, const int* nt, const T* hp, const T* ht, T* q, const T* sines, T* f, int* stat)
+template <class T>
+void scale_sphere(const int* np, const int* nt, const T* hp, const T* ht, T* q, const T* sines, T* f, int* stat)
 {
     *stat = *hp == 0 ? ZERO_STEP : DONE;
     if (*stat) return;

@@ -64,7 +64,8 @@ constexpr int second_transform = SECOND_TRANSFORM + trig::STATUS;
 
 struct SolverReport {
     unsigned code;
-    int first_text, texts, words[max_words] = {}, number = 0;  // words: of the integers, up to a 0; number: of the reals
+    int first_text, texts;
+    int words[max_words] = {}, number = 0;  // of the parameters to show: integers, or one of the reals
 };
 constexpr SolverReport solver_reports[] = {
     {0, 13, 5, {12}}, {1, 18, 5, {13}}, {2, 38, 4, {12}}, {3, 54, 5, {}, 0}, {4, 59, 5, {}, 1}, {5, 79, 4, {5}},
@@ -90,7 +91,8 @@ template <class T, bool fortran> void report_solver(const int* code, const int* 
 {
     const unsigned c = *code;
     const bool error = c < 900 || (c >= 10000 && c < 10900);
-    const auto known = std::find_if(std::begin(solver_reports), std::end(solver_reports), [=](auto& r) { return r.code == c; });
+    const auto known = std::find_if(std::begin(solver_reports), std::end(solver_reports),
+                                    [=](auto& r) { return r.code == c; });
     const bool found = known != std::end(solver_reports);
     const SolverReport r = found ? *known : no_such_report;
 

@@ -13,13 +13,12 @@ template <class T, bool fortran> void report_transform(int code, const int* ipar
 // says whose names to use.
 template <class T> int fail(int code, int status, const int* ipar, const T* par, int names = C_NAMES)
 {
-    if (ipar[ERRORS]) ipar[names] ? report_solver<T, false>(&code, ipar, par) : report_solver<T, true>(&code, ipar, par);
+    if (ipar[ERRORS]) (ipar[names] ? report_solver<T, false> : report_solver<T, true>)(&code, ipar, par);
     return status;
 }
 template <class T> void warn(int code, const int* ipar, const T* par)
 {
-    if (ipar[WARNINGS])
-        ipar[C_NAMES] ? report_solver<T, false>(&code, ipar, par) : report_solver<T, true>(&code, ipar, par);
+    if (ipar[WARNINGS]) (ipar[C_NAMES] ? report_solver<T, false> : report_solver<T, true>)(&code, ipar, par);
 }
 
 } // namespace zqr::pde

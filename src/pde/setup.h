@@ -3,6 +3,7 @@
 
 #include "common/zqr.h"
 #include "pde/parameters.h"
+#include "pde/report.h"
 #include "pde/trig.h"
 #include <cmath>
 #include <cstdint>
@@ -11,9 +12,12 @@
 
 namespace zqr::pde {
 
-// The state in which a call finds the parameters says what it may leave out: each digit is 0, or 9 for
+// The state in which a commit finds the parameters says what it leaves out: each digit is 0, or 9 for
 struct Mode {
-    bool valid, keep, no_sides, no_scaling;  // the transforms, the values on the sides, the factors of the right-hand side
+    bool keep;        // new transforms and eigenvalues
+    bool no_sides;    // what the sides add to the right-hand side
+    bool no_scaling;  // the right-hand side's factor
+    bool valid;
     explicit Mode(int state)
     {
         const int digits[] = {state % 10, state / 10 % 10, state / 100 % 10};
@@ -61,6 +65,7 @@ template <class T> int set_up(int* ipar, int block, T* table, int n, int type, T
 {
     const auto value = [=] { return int(intptr_t(*handle)); };
     if (kept && kept == value()) DftiFreeDescriptor(handle);
+    *handle = nullptr;
     int* const own = ipar + block;
     int status;
     init_transform(&n, &type, own, table, &status);
@@ -71,13 +76,14 @@ template <class T> int set_up(int* ipar, int block, T* table, int n, int type, T
     zeros[0] = zeros[n] = 0;  // looked at as if they were data
     commit_transform(zeros, handle, own, table, &status);
     if (status) ipar[TRANSFORM + trig::STATUS] = status;
-    kept = status ? 0 : value();
+    kept = value();
     return status;
 }
 
 // Periodic axes have a sine and a cosine transform of half the length. With one handle for both the cosines keep it.
 // Answers the number of the transform that failed, or 0.
-template <class T> int set_up_axis(int* ipar, T* par, int slot, int n, int pair, bool plane, Handle* sines, Handle* cosines)
+template <class T>
+int set_up_axis(int* ipar, T* par, int slot, int n, int pair, bool plane, Handle* sines, Handle* cosines)
 {
     const int block = TRANSFORM + 20 * slot;
     int& kept = ipar[KEPT + slot];
@@ -95,6 +101,14 @@ template <class T> int set_up_axis(int* ipar, T* par, int slot, int n, int pair,
                   sines == cosines ? kept : ipar[KEPT + 1]) ? 2 : 0;
 }
 
+// How the release of a problem's transforms ends
+inline void closed(bool failed, int code, int* ipar, int* stat)
+{
+    const float unread = 0;
+    ipar[KEPT] = ipar[KEPT + 1] = 0;
+    *stat = ipar[STATE] = failed ? fail(code, TRANSFORM_FAILED, ipar, &unread, WARNINGS) : int(DONE);
+}
+
 // ---- Eigenvalues
 
 template <class T> ZQR_INLINE T sine(T x) { return std::sin(double(x)); }
@@ -108,7 +122,10 @@ template <class T, class Value> void eigenvalues(Angles angles, int n, T* lambda
 {
     constexpr double quarter = std::numbers::pi / 4;
     const T step = T(angles == HALF ? 2 * quarter : angles == STAGGERED ? quarter : 4 * quarter) / n;
-    for (int i = 0; i <= n; i++) lambda[i] = value(sine((angles == STAGGERED ? 2 * (i + first) + 1 : i + first) * step));
+    for (int i = 0; i <= n; i++) {
+        const int k = i + first;
+        lambda[i] = value(sine((angles == STAGGERED ? 2 * k + 1 : k) * step));
+    }
 }
 template <class T> void eigenvalues(Angles angles, int n, T* lambda, T factor, T shift, int first = 0)
 {

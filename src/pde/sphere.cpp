@@ -1,5 +1,5 @@
-// Helmholtz problems on a sphere, where phi is the longitude and theta the angle from the pole: all around, or on a slice
-// whose sides in phi have the value 0. Phi is transformed.
+// Helmholtz problems on a sphere, where phi is the longitude and theta the angle from the pole: all around, or on a
+// slice whose sides in phi have the value 0. Phi is transformed.
 #include "common/zqr.h"
 #include "pde/driver.h"
 #include "pde/report.h"
@@ -10,8 +10,9 @@
 namespace zqr::pde {
 namespace {
 
-template <class T, int pair> void open(const T* ap, const T* bp, const T* at, const T* bt, const int* np, const int* nt,
-                                       const T* q, int* ipar, T* par, int* stat)
+template <class T, int pair>
+void open(const T* ap, const T* bp, const T* at, const T* bt, const int* np, const int* nt, const T* q, int* ipar, T* par,
+          int* stat)
 {
     constexpr T tolerance = sizeof(T) == 8 ? 1e-10 : 1e-4;
     *stat = ipar[STATE] = AT_WORK;
@@ -136,23 +137,17 @@ template <class T> void slice(T* f, Handle* sines, int* ipar, T* par, int* stat)
     Sphere<T, dd>{f, sines, nullptr, ipar, par}.solve(stat);
 }
 
-void report_release(int code, int* ipar, int* stat)
-{
-    const float unread[4] = {};
-    *stat = ipar[STATE] = *stat ? fail(code, TRANSFORM_FAILED, ipar, unread, WARNINGS) : int(DONE);
-}
 void close_slice(Handle* sines, int* ipar, int* stat)
 {
-    ipar[KEPT] = ipar[KEPT + 1] = 0;
     free_transform(sines, ipar + TRANSFORM, stat);
-    report_release(10014, ipar, stat);
+    closed(*stat, 10014, ipar, stat);
 }
 void close_sphere(Handle* sines, Handle* cosines, int* ipar, int* stat)
 {
     close_slice(sines, ipar, stat);
     if (*stat) return;
     free_transform(cosines, ipar + SECOND_TRANSFORM, stat);
-    report_release(10032, ipar, stat);
+    closed(*stat, 10032, ipar, stat);
 }
 
 } // namespace

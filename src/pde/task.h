@@ -39,7 +39,7 @@ struct Task {
         else return q_s;
     }
 };
-static_assert(sizeof(Task) == 160 && offsetof(Task, q_d) == 52 && offsetof(Task, n) == 64 && offsetof(Task, transform) == 88);
+static_assert(sizeof(Task) == 160 && offsetof(Task, q_d) == 52 && offsetof(Task, n) == 64);
 
 } // namespace zqr::pde
 

@@ -1,5 +1,5 @@
-// Sine and cosine transforms of n real numbers, each through one real Fourier transform of the same length. Between calls
-// everything stands in the caller's arrays: the parameters, and behind two of the real ones the tables.
+// Sine and cosine transforms of n real numbers, each through one real Fourier transform of the same length. Between
+// calls everything stands in the caller's arrays: the parameters, and behind two of the real ones the tables.
 #include "pde/trig.h"
 #include "common/zqr.h"
 #include "pde/report.h"
@@ -15,7 +15,7 @@ namespace {
 
 template <class T> void report(int code, const int* ipar, const T* par, const char* text = "")
 {
-    ipar[trig::C_NAMES] ? report_transform<T, false>(code, ipar, par, text) : report_transform<T, true>(code, ipar, par, text);
+    (ipar[trig::C_NAMES] ? report_transform<T, false> : report_transform<T, true>)(code, ipar, par, text);
 }
 
 // What a call ends with, there and in the parameters.

@@ -7,10 +7,10 @@
 
 namespace zqr::pde {
 
-// The first and the last of the nodes 0 ... n that are to be found, and of the modes that stand for them
+// The first and the last of the nodes 0 ... n whose values are to be found, and of the modes that stand for them
 struct Range { int first, last; };
-inline Range unknowns(int pair, int n) { return {pair == dd || pair == dn, n - (pair == dd || pair == nd || pair == pp)}; }
-inline Range modes(int pair, int n) { return {pair == dd, n - (pair != nn)}; }
+inline Range unknowns(int pair, int n) { return {pair == dd || pair == dn, n - !(pair == dn || pair == nn)}; }
+inline Range modes(int pair, int n) { return {pair == dd, n - !(pair == nn)}; }
 
 struct Grid {
     int nodes[3];
@@ -24,5 +24,11 @@ struct Grid {
 
 // Intervals from end to end, also where the grid leaves nodes out
 inline int intervals(const Task& t, int axis) { return t.compact ? t.ipar[FULL_COUNTS + axis] : t.n[axis]; }
+
+// A step as the solvers call it; run(task) answers whether it came to its end.
+template <auto run> void step(Task* task)
+{
+    if (!run(*task)) task->status = -1;
+}
 
 } // namespace zqr::pde

@@ -8,7 +8,7 @@
 namespace zqr::pde {
 namespace {
 
-// Row j:  (own + mode * part) u(j) - link u(j + 1) - (the link of row j - 1) u(j - 1) = f(j)
+// Row j:  (own + mode * part) u(j) - link u(j + 1) - (link of row j - 1) u(j - 1) = f(j)
 template <class T> struct Row {
     T own, part, link;
     bool repeated = false;  // the rows before and after are the same
@@ -29,8 +29,8 @@ template <class T> class Systems {
     template <class F> static ZQR_INLINE void each(F f) { unroll<registers>(f); }
     static bool same(const Lanes& a, const Lanes& b) { return !memcmp(a, b, sizeof a); }
 
-    // Solves in place; x has a number of each system, then those of the next row. With `grounded` the first system has no
-    // single solution: the one whose last unknown is 0 is as good as any.
+    // Solves in place; x has a number of each system, then those of the next row. With `grounded` the first system has
+    // no single solution: the one whose last unknown is 0 is as good as any.
     template <bool ring> void solve(T* x, int64_t step, const T* modes, bool grounded) const
     {
         const int last = n - 1, chain = ring ? last : n;
@@ -109,15 +109,17 @@ public:
           aside(uint64_t(lanes) * (n + 1))
     {
         if (!ready()) return;
-        const auto equal = [](const Row<T>& a, const Row<T>& b) { return a.own == b.own && a.part == b.part && a.link == b.link; };
         for (int j = 0; j < n; j++) rows[j] = make(j);
-        for (int j = 1; j < n - 1; j++) rows[j].repeated = equal(rows[j], rows[j - 1]) && equal(rows[j], rows[j + 1]);
+        const auto equal = [&](int i, int j) {
+            return rows[i].own == rows[j].own && rows[i].part == rows[j].part && rows[i].link == rows[j].link;
+        };
+        for (int j = 1; j < n - 1; j++) rows[j].repeated = equal(j - 1, j) && equal(j, j + 1);
         if (ring && n == 1) rows[0].own -= 2 * rows[0].link;
     }
     bool ready() const { return rows && inverse && right && to_last && aside; }
 
-    // Solves one to `lanes` systems, whose columns lie `next` apart, for the modes mode(0), mode(1) ... The first one may be
-    // degenerate.
+    // Solves one to `lanes` systems, whose columns lie `next` apart, for the modes mode(0), mode(1) ... The first of
+    // them may be degenerate.
     template <class Mode> void operator()(T* x, int64_t step, int64_t next, int count, Mode mode, bool degenerate) const
     {
         if (n < 1) return;
@@ -154,9 +156,8 @@ template <class T> void close(T* f, int nodes, int64_t step, int64_t width, int 
 }
 
 // Along the last axis
-template <class T, int axis, int pair> void even(Task* task)
+template <class T, int axis, int pair> bool even(Task& t)
 {
-    Task& t = *task;
     const Grid grid(t);
     const int n = intervals(t, axis);
     const Range u = unknowns(pair, n);
@@ -164,13 +165,11 @@ template <class T, int axis, int pair> void even(Task* task)
         const bool half = (j == 0 && (pair == nd || pair == nn)) || (u.first + j == n && (pair == dn || pair == nn));
         return Row<T>{0, half ? T(0.5) : T(1), 1};
     });
-    if (!systems.ready()) {
-        t.status = -1;
-        return;
-    }
+    if (!systems.ready()) return false;
     constexpr int lanes = Systems<T>::lanes;
     const Range x = places(t, 0), y = axis == 2 ? places(t, 1) : Range{0, 0};
-    const T *const x_modes = axis == 2 ? t.box_modes[0].as<T>() : t.modes.as<T>(), *const y_modes = t.box_modes[1].as<T>();
+    const T* const x_modes = axis == 2 ? t.box_modes[0].as<T>() : t.modes.as<T>();
+    const T* const y_modes = t.box_modes[1].as<T>();
     const int64_t step = grid.stride[axis];
     T *const f = t.grid.as<T>(), *const start = f + (t.compact ? 0 : u.first * step);
     for (int j = y.first; j <= y.last; j++)
@@ -180,29 +179,29 @@ template <class T, int axis, int pair> void even(Task* task)
                     [&](int l) { return x_modes[i + l] + shift; }, t.degenerate && i == 0 && j == 0);
         }
     if (!t.compact) close(f, grid.nodes[axis], step, step, pair);
+    return true;
 }
 
 // Along x, with steps of different lengths
-template <int pair> void uneven(Task* task)
+template <int pair> bool uneven(Task& t)
 {
     using T = float;
-    Task& t = *task;
     const Grid grid(t);
     const int n = intervals(t, 0);
     const Range u = unknowns(pair, n);
     const T* const link = t.par.s + t.ipar[RECIPROCALS];
     const auto row = [&](int j) {
-        const int i = u.first + j, left = i > 0 ? i - 1 : pair == pp ? n - 1 : -1, right = i < n ? i : -1;
-        const auto both = [&](auto value) { return (left < 0 ? 0 : value(left)) + (right < 0 ? 0 : value(right)); };
-        return Row<T>{both([&](int k) { return link[k]; }), both([&](int k) { return 1 / link[k] / 2; }), right < 0 ? 0 : link[right]};
+        const int i = u.first + j;
+        Row<T> r = {};
+        const auto add = [&](T to_neighbour) { r.own += to_neighbour, r.part += 1 / to_neighbour / 2; };
+        if (i > 0 || pair == pp) add(link[i > 0 ? i - 1 : n - 1]);
+        if (i < n) add(r.link = link[i]);
+        return r;
     };
     const int count = u.last - u.first + 1;
     const Systems<T> systems(count, pair == pp, row);
     const Work<T> factors(std::max(count, 0) + 1);
-    if (!systems.ready() || !factors) {
-        t.status = -1;
-        return;
-    }
+    if (!systems.ready() || !factors) return false;
     // On sides with derivatives the right-hand side has been halved, like the cell.
     for (int j = 0; j < count; j++) {
         const int i = u.first + j;
@@ -222,17 +221,18 @@ template <int pair> void uneven(Task* task)
                     t.degenerate && j == 0 && k == 0);
             for (int l = 0; l < lines && !t.compact; l++) close(f + l * grid.stride[1], n + 1, 1, 1, pair);
         }
+    return true;
 }
 
 // ---- Spheres
 
 // Along theta. At a pole mode 0 alone differs from 0.
-template <class T> void sphere(Task* task)
+template <class T> bool sphere(Task& t)
 {
-    Task& t = *task;
     const int np = t.n[0], nt = t.n[1];
     const int64_t step = np + 1;
-    const T *const s = t.sines.as<T>(), *const par = t.par.as<T>(), *const lambda = t.modes.as<T>(), q = t.q<T>();
+    const T *const s = t.sines.as<T>(), *const par = t.par.as<T>(), *const lambda = t.modes.as<T>();
+    const T q = t.q<T>();
     T* const f = t.grid.as<T>();
     const double h = par[1];
     const T cosine = std::cos(h / 2), cap = 2 * std::sin(h / 4) * std::sin(h / 4) / h;
@@ -249,10 +249,7 @@ template <class T> void sphere(Task* task)
         return Row<T>{(i > 0 ? link(i - 1) : 0) + (i < nt ? link(i) : 0) + q * area, area, i < nt ? link(i) : 0};
     });
     const bool no_row = nt == 1 && pole(0) && pole(1);
-    if (no_row || !others.ready() || !mean.ready()) {
-        t.status = -1;
-        return;
-    }
+    if (no_row || !others.ready() || !mean.ready()) return false;
     // The right-hand side has been multiplied by the sine: at a pole it is the neighbour's.
     if (pole(0)) f[0] = cap * f[step] / s[1];
     if (pole(nt)) f[nt * step] = cap * f[(nt - 1) * step] / s[nt - 1];
@@ -261,18 +258,20 @@ template <class T> void sphere(Task* task)
     for (int i = 1; i < np; i += lanes)
         others(f + step + i, step, 1, std::min(lanes, np - i), [&](int l) { return lambda[i + l]; }, false);
     for (int j : {0, nt}) std::fill_n(f + j * step + pole(j), np - pole(j), T(0));
+    return true;
 }
 
 } // namespace
 
-#define STEPS(s, T, pair)                                           \
-    ZQR_EXPORT_AS(zqr_pdepl_##s##_lu_2d_##pair, even<T, 1, pair>)   \
-    ZQR_EXPORT_AS(zqr_pdepl_##s##_lu_3d_##pair, even<T, 2, pair>)
-#define ALL_STEPS(s, T)                                                                      \
-    STEPS(s, T, dd) STEPS(s, T, dn) STEPS(s, T, nd) STEPS(s, T, nn) STEPS(s, T, pp)          \
-    ZQR_EXPORT_AS(zqr_pdepl_##s##_lu_sph_2d_dd, sphere<T>) ZQR_EXPORT_AS(zqr_pdepl_##s##_lu_sph_2d_pp, sphere<T>)
+#define STEPS(s, T, pair)                                                 \
+    ZQR_EXPORT_AS(zqr_pdepl_##s##_lu_2d_##pair, step<even<T, 1, pair>>)   \
+    ZQR_EXPORT_AS(zqr_pdepl_##s##_lu_3d_##pair, step<even<T, 2, pair>>)
+#define ALL_STEPS(s, T)                                                                \
+    STEPS(s, T, dd) STEPS(s, T, dn) STEPS(s, T, nd) STEPS(s, T, nn) STEPS(s, T, pp)    \
+    ZQR_EXPORT_AS(zqr_pdepl_##s##_lu_sph_2d_dd, step<sphere<T>>)                       \
+    ZQR_EXPORT_AS(zqr_pdepl_##s##_lu_sph_2d_pp, step<sphere<T>>)
 ZQR_SD(ALL_STEPS)
-#define UNEVEN(pair) ZQR_EXPORT_AS(zqr_pdepl_s_lu_nonuniform_3d_##pair, uneven<pair>)
+#define UNEVEN(pair) ZQR_EXPORT_AS(zqr_pdepl_s_lu_nonuniform_3d_##pair, step<uneven<pair>>)
 UNEVEN(dd) UNEVEN(dn) UNEVEN(nd) UNEVEN(nn) UNEVEN(pp)
 
 } // namespace zqr::pde

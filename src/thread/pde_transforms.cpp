@@ -90,9 +90,9 @@ template <class T> void transpose(int rows, int columns, const T* a, int lda, T*
     else zqr_trans_r7v_zqr_somatcopy('C', 'T', rows, columns, 1, a, lda, b, ldb);
 }
 
-// Takes all lines along an axis through `transform`; the first of a line's numbers stands at `in` before, at `out` after it.
+// Takes all lines along an axis through `transform`. A line's first number stands at `in` before it, at `out` after it.
 // Lines that lie across the memory go together with their neighbours, so that each access serves several.
-template <class T, class Transform> bool each_line(Task& task, int axis, int n, int in, int out, Transform& transform)
+template <class T, class Line> bool each_line(Task& task, int axis, int n, int in, int out, Line& transform)
 {
     const Grid grid(task);
     const int nodes = grid.nodes[axis], room = ((n + 2) | 15) + 1;
@@ -114,33 +114,30 @@ template <class T, class Transform> bool each_line(Task& task, int axis, int n, 
     return true;
 }
 
-template <class T, bool forward> bool run(Task& task, int axis, int slot, int pair, bool plane)
+template <class T, bool forward, int axis, int slot, bool plane, int pair> bool transform(Task& task)
 {
     const int n = intervals(task, axis);
     if (pair == pp) {
-        const Periodic<T, forward> transform(n);
-        return transform.ready() && each_line<T>(task, axis, n, 0, 0, transform);
+        const Periodic<T, forward> line(n);
+        return line.ready() && each_line<T>(task, axis, n, 0, 0, line);
     }
-    Prepared<T, forward> transform{pair, n, plane ? task.transform : task.box_transforms[slot],
-                                   task.ipar + TRANSFORM + 20 * slot,
-                                   tables(task.par.as<T>(), task.ipar, slot, pair, plane)};
+    const T* const table = tables(task.par.as<T>(), task.ipar, slot, pair, plane);
+    const Handle plan = plane ? task.transform : task.box_transforms[slot];
+    Prepared<T, forward> line{pair, n, plan, task.ipar + TRANSFORM + 20 * slot, table};
     const int node = task.compact ? unknowns(pair, n).first : 0, mode = task.compact ? modes(pair, n).first : 0;
-    return each_line<T>(task, axis, n, forward ? node : mode, forward ? mode : node, transform);
-}
-
-template <class T, bool forward, int axis, int slot, bool plane, int pair> void step(Task* task)
-{
-    if (!run<T, forward>(*task, axis, slot, pair, plane)) task->status = -1;
+    return each_line<T>(task, axis, n, forward ? node : mode, forward ? mode : node, line);
 }
 
 } // namespace
 
-#define STEPS(s, T, name, pair, ...)                                                       \
-    ZQR_EXPORT_AS(zqr_pdepl_##s##_ft_##name##_##pair, step<T, true, __VA_ARGS__, pair>)    \
-    ZQR_EXPORT_AS(zqr_pdepl_##s##_inv_ft_##name##_##pair, step<T, false, __VA_ARGS__, pair>)
-#define AXIS(s, T, name, ...)                                                                            \
-    STEPS(s, T, name, dd, __VA_ARGS__) STEPS(s, T, name, dn, __VA_ARGS__) STEPS(s, T, name, nd, __VA_ARGS__) \
-    STEPS(s, T, name, nn, __VA_ARGS__) STEPS(s, T, name, pp, __VA_ARGS__)
+#define STEPS(s, T, name, pair, ...)                                                               \
+    ZQR_EXPORT_AS(zqr_pdepl_##s##_ft_##name##_##pair, step<transform<T, true, __VA_ARGS__, pair>>) \
+    ZQR_EXPORT_AS(zqr_pdepl_##s##_inv_ft_##name##_##pair, step<transform<T, false, __VA_ARGS__, pair>>)
+// The axis, the number of its transform, whether in the plane
+#define AXIS(s, T, name, ...)                                                   \
+    STEPS(s, T, name, dd, __VA_ARGS__) STEPS(s, T, name, dn, __VA_ARGS__)       \
+    STEPS(s, T, name, nd, __VA_ARGS__) STEPS(s, T, name, nn, __VA_ARGS__)       \
+    STEPS(s, T, name, pp, __VA_ARGS__)
 #define AXES(s, T) AXIS(s, T, 2d, 0, 0, true) AXIS(s, T, 3d_x, 0, 0, false) AXIS(s, T, 3d_y, 1, 1, false)
 ZQR_SD(AXES)
 AXIS(s, float, 3d_z, 2, 0, false)

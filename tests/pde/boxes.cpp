@@ -1,4 +1,5 @@
 // Solvers in the plane and in boxes: random solutions are found again from what the difference equations make of them.
+#include "../memory.h"
 #include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
@@ -259,6 +260,35 @@ TEST(Boxes, TakeNewRightHandSides)
         }
 }
 
+TEST(Boxes, ReportThatMemoryIsRefused)
+{
+    for (const char* sides : {"DDNNPP", "NDPPPP"}) {
+        const int held = memory::held;
+        Problem<double> p(3, size, sides, 0.5);
+        p.init();
+        int refusals = 0;
+        for (int stage = 0; stage < 2; stage++)
+            for (int granted = 0, done = false; !done; granted++) {
+                std::vector<double> x = p.f;
+                p.ipar[0] = 9 * stage;  // 9 keeps the transforms
+                if (!stage) memory::left = granted;
+                int stat = p.commit(x);
+                if (!stat) {
+                    if (stage) memory::left = granted;
+                    stat = p.solve(x);
+                }
+                done = memory::left >= 0;
+                memory::left = INT_MAX;
+                if (stat) refusals++;
+                else EXPECT_LT(p.error(x), 1e-11) << "with " << granted << " requests granted";
+                if (done) EXPECT_EQ(stat, 0);
+            }
+        EXPECT_GT(refusals, 10);
+        p.free();
+        EXPECT_EQ(memory::held, held);
+    }
+}
+
 TEST(Boxes, MayLeaveOutKnownNodes)
 {
     for (std::string x : pairs)
@@ -325,4 +355,9 @@ TEST(Boxes, RefuseWhatTheyCannotDo)
     p.init();
     EXPECT_EQ(p.solve(p.f), -100) << "never committed";
     EXPECT_EQ(p.solve(p.f), -10000);
+    p.ipar[0] = 0;
+    ASSERT_EQ(p.commit(p.f), 0);
+    p.ipar[6] = 2;
+    EXPECT_EQ(p.solve(p.f), -100) << "one periodic side";
+    p.free();
 }
