@@ -1,5 +1,4 @@
 // Steps of the Poisson solvers: a tridiagonal system for each mode of the transformed axes.
-#include "common/memory.h"
 #include "common/simd.h"
 #include "thread/pde.h"
 #include <algorithm>

@@ -1,5 +1,4 @@
 // Steps of the Poisson solvers: transforms along one axis. Mode i belongs to eigenvalue i.
-#include "common/memory.h"
 #include "thread/pde.h"
 #include <algorithm>
 #include <zqr/pde.h>
