@@ -83,8 +83,10 @@ template <class X, class T> struct System {
                 const int k = j - first;
                 if (k >= 0 && k < height) {
                     auto y = rows.get(k);
-                    const T d = strip.diagonal(j);
-                    if (!unit) y = divide(y, layout.above.conjugated ? conj(d) : d);
+                    if (!unit) {
+                        const T d = strip.diagonal(j);
+                        y = divide(y, layout.above.conjugated ? conj(d) : d);
+                    }
                     solved.put(j, y);
                     x[j] = rounded<X>(y);
                 }
