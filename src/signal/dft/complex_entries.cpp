@@ -9,21 +9,21 @@ namespace zqr::signal {
 template <class T, int sign>
 int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work, T factor)
 {
+    const Method how = method(plan);
     // Codelets use half a register for an odd number of single-precision ones: the passes are as fast.
-    const bool passes = plan.isFft || (sizeof(T) == 4 && n % 2 == 1 && plan.isPrimeFact);
+    const bool passes = how == Method::fft || (sizeof(T) == 4 && n % 2 == 1 && how == Method::mixed_radix);
     if (n <= longest_codelet && !passes) {
         codelet<T>(n)({src, 1, 0}, {dst, 1, 0}, 1, sign == inverse, factor);
         return primitive_ok;
     }
-    if (plan.isPrimeFact && !plan.pIdx) {
-        two_stages<T, sign>(plan, src, dst, work, factor);
-        return primitive_ok;
-    }
     int status = primitive_ok;
-    if (plan.isFft) status = fft<sign>(src, dst, plan.pFftSpec, work);
-    else if (plan.isPrimeFact) mixed_radix<T, sign>(plan, src, dst, work);
-    else if (n > DftLimits<T>::direct) status = convolved<T, sign>(plan, src, dst, n, work);
-    else Exported<T>::direct(src, dst, n, -sign, plan.pTabDir, work);
+    switch (how) {
+    case Method::two_stages: return two_stages<T, sign>(plan, src, dst, work, factor), primitive_ok;
+    case Method::fft: status = fft<sign>(src, dst, plan.fft, work); break;
+    case Method::convolution: status = convolved<T, sign>(plan, src, dst, n, work); break;
+    case Method::direct: Exported<T>::direct(src, dst, n, -sign, plan.direct, work); break;
+    default: mixed_radix<T, sign>(plan, src, dst, work);
+    }
     if (factor != 1 && !status) scale(&dst->re, 2 * n, factor);
     return status;
 }
@@ -32,18 +32,19 @@ template <class T, DftKind kind, int sign>
 int run_plan(const Cx<T>* src, Cx<T>* dst, const DftCtx<T>* plan, void* buffer, const T* own_factor)
 {
     if (const int status = open_plan<T, kind>(plan, src, dst)) return status;
-    if (plan->isFft && !own_factor) return fft<sign>(src, dst, plan->pFftSpec, buffer);
-    const int n = plan->lenDft;
-    const bool scaled = sign == forward ? plan->isFwdScaled : plan->isInvScaled;
-    const T factor = own_factor ? *own_factor : scaled ? plan->normFactor : 1;
+    const Method how = method(*plan);
+    if (how == Method::fft && !own_factor) return fft<sign>(src, dst, plan->fft, buffer);
+    const int n = plan->length;
+    const bool scaled = sign == forward ? plan->scales_forward : plan->scales_inverse;
+    const T factor = own_factor ? *own_factor : scaled ? plan->factor : 1;
     if (n <= DftLimits<T>::small) {
         if (factor != 1) dft_kernel<ScaledComplexKernel<T>>(sign, n)(src, dst, factor);
         else dft_kernel<ComplexKernel<T>>(sign, n)(src, dst);
         return primitive_ok;
     }
-    const WorkBuffer<T> work(buffer, plan->bufSize);
+    const WorkBuffer<T> work(buffer, plan->work_size);
     if (work.missing) return no_memory;
-    if (!plan->isPrimeFact || !plan->isOutOrd) return transform<T, sign>(*plan, src, dst, n, work.start, factor);
+    if (how != Method::out_of_order) return transform<T, sign>(*plan, src, dst, n, work.start, factor);
     out_of_order<T, sign>(*plan, src, dst, work.start);
     if (factor != 1) scale(&dst->re, 2 * n, factor);
     return primitive_ok;
@@ -61,24 +62,25 @@ template <class T, int sign>
 int transform_split(const T* re, const T* im, T* dst_re, T* dst_im, const DftCtx<T>* plan, void* buffer)
 {
     if (const int status = open_plan<T, DftKind::split>(plan, re, im, dst_re, dst_im)) return status;
-    if (plan->isFft) return fft<sign>(re, im, dst_re, dst_im, plan->pFftSpec, buffer);
-    const int n = plan->lenDft;
-    const bool scaled = sign == forward ? plan->isFwdScaled : plan->isInvScaled;
+    const Method how = method(*plan);
+    if (how == Method::fft) return fft<sign>(re, im, dst_re, dst_im, plan->fft, buffer);
+    const int n = plan->length;
+    const bool scaled = sign == forward ? plan->scales_forward : plan->scales_inverse;
     if (n <= DftLimits<T>::small) {
-        if (scaled) dft_kernel<ScaledSplitKernel<T>>(sign, n)(re, im, dst_re, dst_im, plan->normFactor);
+        if (scaled) dft_kernel<ScaledSplitKernel<T>>(sign, n)(re, im, dst_re, dst_im, plan->factor);
         else dft_kernel<SplitKernel<T>>(sign, n)(re, im, dst_re, dst_im);
         return primitive_ok;
     }
-    const WorkBuffer<T> work_buffer(buffer, plan->bufSize);
+    const WorkBuffer<T> work_buffer(buffer, plan->work_size);
     if (work_buffer.missing) return no_memory;
     Cx<T>* const work = work_buffer.start;
     int status = primitive_ok;
-    if (plan->isPrimeFact) mixed_radix_split<T, sign>(*plan, re, im, dst_re, dst_im, work);
-    else if (n > DftLimits<T>::direct) status = convolved_split<T, sign>(*plan, re, im, dst_re, dst_im, work);
-    else Exported<T>::direct_split(re, im, dst_re, dst_im, n, -sign, plan->pTabDir, work);
+    if (how == Method::mixed_radix) mixed_radix_split<T, sign>(*plan, re, im, dst_re, dst_im, work);
+    else if (how == Method::convolution) status = convolved_split<T, sign>(*plan, re, im, dst_re, dst_im, work);
+    else Exported<T>::direct_split(re, im, dst_re, dst_im, n, -sign, plan->direct, work);
     if (scaled && !status) {
-        scale(dst_re, n, plan->normFactor);
-        scale(dst_im, n, plan->normFactor);
+        scale(dst_re, n, plan->factor);
+        scale(dst_im, n, plan->factor);
     }
     return status;
 }

@@ -25,12 +25,12 @@ int convolution_length(int n)
 // Convolves the first n numbers of `work`, the input times the chirp, with the conjugate chirp.
 template <class T> int convolve(const DftCtx<T>& plan, int n, Cx<T>* work)
 {
-    const int length = plan.lenConv;
-    const Cx<T>* const filter = plan.pConvFilter;
+    const int length = plan.convolution_length;
+    const Cx<T>* const filter = plan.filter;
     std::fill(work + n, work + length, Cx<T>(0));
-    if (const int status = transform<T, forward>(*plan.pConvSpec, work, work, length, work + length)) return status;
+    if (const int status = transform<T, forward>(*plan.convolution, work, work, length, work + length)) return status;
     sweep<Cx<T>>(length, 0, [&](auto at) { at.store(work, at.load(work) * at.load(filter)); });
-    return transform<T, inverse>(*plan.pConvSpec, work, work, length, work + length);
+    return transform<T, inverse>(*plan.convolution, work, work, length, work + length);
 }
 
 } // namespace
@@ -40,15 +40,15 @@ int build_convolution(DftCtx<T>& plan, int n, const Cx<T>* base, int order, Plan
 {
     constexpr int element = sizeof(Cx<T>);
     const int length = convolution_length(n);
-    plan.lenConv = length;
-    if (!tables.take(plan.pConvChirp, n * int64_t(element)) || !tables.take(plan.pConvFilter, length * int64_t(element)) ||
-        !tables.take(plan.pConvSpec, sizeof plan))
+    plan.convolution_length = length;
+    if (!tables.take(plan.chirp, n * int64_t(element)) || !tables.take(plan.filter, length * int64_t(element)) ||
+        !tables.take(plan.convolution, sizeof plan))
         return no_memory;
     DftCtx<T> inner{};
     int status = build_plan(inner, DftKind::interleaved, length, 8, 0, tables, scratch);
-    if (plan.pConvSpec) *plan.pConvSpec = inner;
+    if (plan.convolution) *plan.convolution = inner;
     if (status) return status;
-    if ((status = set_buffer(plan.bufSize, int64_t(element) * length + inner.bufSize + 64))) return status;
+    if ((status = set_buffer(plan.work_size, int64_t(element) * length + inner.work_size + 64))) return status;
 
     // The chirp needs the roots of order 2 n.
     Cx<T>* roots = nullptr;
@@ -57,8 +57,8 @@ int build_convolution(DftCtx<T>& plan, int n, const Cx<T>* base, int order, Plan
         if (roots) fill_roots(roots, 2 * n);
         base = roots;
     }
-    Cx<T>* const chirp = plan.pConvChirp;
-    Cx<T>* const filter = plan.pConvFilter;
+    Cx<T>* const chirp = plan.chirp;
+    Cx<T>* const filter = plan.filter;
     if (chirp)
         for (int k = 0, square = 0; k < n; k++) {
             chirp[k] = base[square];
@@ -67,7 +67,7 @@ int build_convolution(DftCtx<T>& plan, int n, const Cx<T>* base, int order, Plan
     scratch.give_back(roots);
 
     Cx<T>* work;
-    if (!scratch.take(work, inner.bufSize)) return no_memory;
+    if (!scratch.take(work, inner.work_size)) return no_memory;
     if (chirp) {
         std::fill(filter, filter + length, Cx<T>(0));
         for (int k = 0; k < n; k++) filter[k] = filter[k ? length - k : 0] = conj(chirp[k]);
@@ -83,7 +83,7 @@ template int build_convolution(DftCtx<double>&, int, const Cx<double>*, int, Pla
 // The inverse at k is the forward transform at -k.
 template <class T, int sign> int convolved(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work)
 {
-    const Cx<T>* const chirp = plan.pConvChirp;
+    const Cx<T>* const chirp = plan.chirp;
     sweep<Cx<T>>(n, 0, [&](auto at) { at.store(work, at.load(src) * at.load(chirp)); });
     if (const int status = convolve(plan, n, work)) return status;
     sweep<Cx<T>>(n, 0, [&](auto at) { at.store(dst, at.load(work) * at.load(chirp)); });
@@ -94,8 +94,8 @@ template <class T, int sign> int convolved(const DftCtx<T>& plan, const Cx<T>* s
 template <class T, int sign>
 int convolved_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work)
 {
-    const int n = plan.lenDft;
-    const Cx<T>* const chirp = plan.pConvChirp;
+    const int n = plan.length;
+    const Cx<T>* const chirp = plan.chirp;
     for (int k = 0; k < n; k++) work[k] = Cx<T>(re[k], im[k]) * chirp[k];
     if (const int status = convolve(plan, n, work)) return status;
     for (int k = 0; k < n; k++) {
@@ -110,8 +110,8 @@ int convolved_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, 
 // Half spectra lie in pairs after the first number, or after the first two if n is even.
 template <class T> int convolved_real(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
 {
-    const int n = plan.lenDft;
-    const Cx<T>* const chirp = plan.pConvChirp;
+    const int n = plan.length;
+    const Cx<T>* const chirp = plan.chirp;
     for (int k = 0; k < n; k++) work[k] = {src[k] * chirp[k].re, src[k] * chirp[k].im};
     if (const int status = convolve(plan, n, work)) return status;
     dst[0] = (work[0] * chirp[0]).re;
@@ -127,8 +127,8 @@ template <class T> int convolved_real(const DftCtx<T>& plan, const T* src, T* ds
 // Transforms the conjugate of the whole spectrum forward.
 template <class T> int convolved_real_inverse(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
 {
-    const int n = plan.lenDft;
-    const Cx<T>* const chirp = plan.pConvChirp;
+    const int n = plan.length;
+    const Cx<T>* const chirp = plan.chirp;
     work[0] = src[0];
     if (n % 2 == 0) work[n / 2] = src[1];
     for (int k = 1; 2 * k < n; k++) {
@@ -149,7 +149,7 @@ template <class T> int count_convolution(DftCtx<T>* plan, int n, int order, int*
     const int status = build_convolution<T>(*plan, n, nullptr, order, tables, scratch);
     *tables_size = tables.bytes();
     *scratch_size = scratch.bytes();
-    *buffer_size = up64(plan->bufSize);
+    *buffer_size = up64(plan->work_size);
     return status;
 }
 template <class T>

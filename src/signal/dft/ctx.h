@@ -13,45 +13,61 @@ enum class DftKind {
     out_of_order,  // complex numbers, the spectrum in the order in which it falls out
 };
 
-// One level of a mixed-radix plan. Its twiddle pass joins `fact` spectra of length `lenRest`. The record after
+// One level of a mixed-radix plan. Its twiddle pass joins `factor` spectra of length `columns`. The record after
 // the last level holds the factor of the first pass, which has no twiddles.
 template <class T> struct DftFactorRecord {
-    int fact;
-    int lenRest;
-    int stride;   // the product of the factors before this one
-    int runLen;   // how many blocks a pass of this level covers
-    T* pTabDirFact;  // the direct table of a large factor
-    Cx<T>* pTwd;
+    int factor;
+    int columns;
+    int stride;  // the product of the factors before this one
+    int run;     // how many blocks a pass of this level covers
+    T* direct;   // the direct table of a large factor
+    Cx<T>* twiddles;
 };
 
 template <class T> struct FftSpec;
 
 template <class T> struct DftCtx {
-    int idCtx;
-    int lenDft;
-    int isFwdScaled;
-    int isInvScaled;
-    T normFactor;
+    int id;
+    int length;
+    int scales_forward;
+    int scales_inverse;
+    T factor;
     int hint;
-    int bufSize;
-    int isFft;
-    int isOutOrd;
-    int isRealOdd;
-    int lenConv;
-    T* pTabDir;
-    T* pTabFwdRec;
-    T* pTabInvRec;
-    Cx<T>* pConvChirp;
-    Cx<T>* pConvFilter;
-    FftSpec<T>* pFftSpec;  // of a power of two
-    DftCtx* pConvSpec;
-    int isPrimeFact;
-    int lastFact;  // the last level with twiddles
-    int* pIdx;     // none: two codelets transform the two factors of factRec
-    DftFactorRecord<T> factRec[20];
+    int work_size;
+    int is_fft;
+    int is_out_of_order;
+    int is_odd_real;
+    int convolution_length;
+    T* direct;
+    T* recombination;
+    T* inverse_recombination;
+    Cx<T>* chirp;
+    Cx<T>* filter;
+    FftSpec<T>* fft;  // of a power of two
+    DftCtx* convolution;
+    int is_factored;
+    int last_level;  // of those with twiddles
+    int* starts;     // of the first pass; none if codelets transform the two factors of the only level
+    DftFactorRecord<T> levels[20];
 };
-static_assert(sizeof(DftFactorRecord<double>) == 24 && offsetof(DftCtx<double>, lenDft) == 4);
+static_assert(sizeof(DftFactorRecord<double>) == 24 && offsetof(DftCtx<double>, length) == 4);
 static_assert(sizeof(DftCtx<double>) == 568 && sizeof(DftCtx<float>) == 564);
+
+enum class Method {
+    fft,           // of a power of two
+    two_stages,    // a codelet for each of two factors
+    mixed_radix,
+    out_of_order,
+    convolution,
+    direct,        // or a kernel or codelet of the length, which needs no plan
+};
+
+template <class T> Method method(const DftCtx<T>& plan)
+{
+    if (plan.is_fft) return Method::fft;
+    if (plan.is_factored) return plan.is_out_of_order ? Method::out_of_order : plan.starts ? Method::mixed_radix : Method::two_stages;
+    return plan.convolution_length ? Method::convolution : Method::direct;
+}
 
 template <class T> constexpr int kind_id(DftKind kind)
 {
@@ -74,16 +90,16 @@ template <class T> struct DftLimits {
 // Whether the transforms of level k are too long to go through each pass together.
 template <class T> bool is_depth_first(const DftCtx<T>& plan, int k)
 {
-    const auto& level = plan.factRec[k];
-    return k < plan.lastFact && level.fact * level.lenRest > DftLimits<T>::depth_first;
+    const auto& level = plan.levels[k];
+    return k < plan.last_level && level.factor * level.columns > DftLimits<T>::depth_first;
 }
 
 // Complex transforms from this length on copy a few branches of their input together, see MixedRadix.
 constexpr int packed_branches = 8;
 template <class T> bool packs_input(const DftCtx<T>& plan)
 {
-    const auto& [fact, length, stride, run, direct, twiddles] = plan.factRec[plan.lastFact];
-    return plan.factRec[0].fact * plan.factRec[0].lenRest >= DftLimits<T>::packed && fact * length <= DftLimits<T>::depth_first;
+    const auto& [fact, length, stride, run, direct, twiddles] = plan.levels[plan.last_level];
+    return plan.levels[0].factor * plan.levels[0].columns >= DftLimits<T>::packed && fact * length <= DftLimits<T>::depth_first;
 }
 
 // Handles of kinds that can live in the caller's memory may be given as that memory's unaligned address.
@@ -106,7 +122,7 @@ template <class T> constexpr int64_t direct_table_bytes(int64_t n) { return n * 
 template <class T, DftKind kind, int sign>
 int run_plan(const Cx<T>* src, Cx<T>* dst, const DftCtx<T>* plan, void* buffer, const T* own_factor);
 
-// ---- Transforms. `work` starts on a 64-byte boundary and has the plan's bufSize; sign is that of the exponent, forward
+// ---- Transforms. `work` starts on a 64-byte boundary and has the plan's work_size; sign is that of the exponent, forward
 // or inverse.
 
 // Of n complex numbers, above the lengths that have kernels: the method that the plan prepared. The results are

@@ -53,7 +53,7 @@ template <class T> void fill_starts(int* start, int count, const DftFactorRecord
     start[0] = 0;
     int known = 1;
     for (int k = levels - 2; k >= 0; k--) {
-        const int fact = level[k].fact;
+        const int fact = level[k].factor;
         if (known < count) {
             for (int digit = fact - 1; digit >= 0; digit--)
                 for (int i = 0; i < known; i++) start[digit * known + i] = start[i] * fact + digit;
@@ -75,15 +75,15 @@ int fill_reversed(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemo
         return no_memory;
     }
     if (column) {
-        const int last = plan.lastFact;
-        for (int i = 0; i < plan.factRec[last + 1].fact; i++) column[i] = i;
+        const int last = plan.last_level;
+        for (int i = 0; i < plan.levels[last + 1].factor; i++) column[i] = i;
         for (int k = last; k >= 0; k--) {
-            const auto& level = plan.factRec[k];
-            const int columns = level.lenRest;
-            fill_twiddles(level.pTwd, level.fact, columns, column, {1, 1, false}, base, level.stride * (order / n));
+            const auto& level = plan.levels[k];
+            const int columns = level.columns;
+            fill_twiddles(level.twiddles, level.factor, columns, column, {1, 1, false}, base, level.stride * (order / n));
             std::copy(column, column + columns, previous);
             for (int j = 0; j < columns; j++)
-                for (int i = 0; i < level.fact; i++) column[j * level.fact + i] = previous[j] + i * columns;
+                for (int i = 0; i < level.factor; i++) column[j * level.factor + i] = previous[j] + i * columns;
         }
     }
     scratch.give_back(column);
@@ -98,38 +98,38 @@ int build_levels(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemor
 {
     constexpr int element = sizeof(Cx<T>);
     constexpr int depth_first = DftLimits<T>::depth_first;
-    const auto level = plan.factRec;
+    const auto level = plan.levels;
 
     // The even factor runs first, with the last 4 joined to it: then the lengths of all levels are even, and the
     // passes can work on several columns side by side.
-    if (!plan.isOutOrd) {
-        if (level[1].fact == 4 && level[0].fact != 6) {
-            level[0].fact *= 4;
-            for (int k = 1; k <= plan.lastFact; k++) level[k].fact = level[k + 1].fact;
-            plan.lastFact--;
+    if (!plan.is_out_of_order) {
+        if (level[1].factor == 4 && level[0].factor != 6) {
+            level[0].factor *= 4;
+            for (int k = 1; k <= plan.last_level; k++) level[k].factor = level[k + 1].factor;
+            plan.last_level--;
         }
-        if (level[0].fact % 2 == 0) std::swap(level[0].fact, level[plan.lastFact + 1].fact);
+        if (level[0].factor % 2 == 0) std::swap(level[0].factor, level[plan.last_level + 1].factor);
     }
 
-    const int levels = plan.lastFact + 1;
+    const int levels = plan.last_level + 1;
     for (int k = 0, rest = n; k < levels; k++) {
         level[k].stride = n / rest;
-        rest /= level[k].fact;
-        level[k].lenRest = rest;
+        rest /= level[k].factor;
+        level[k].columns = rest;
     }
 
     // Neighbours with the same large factor share its table.
     T* direct = nullptr;
     int fact_of_direct = 1, largest = 0;
     const auto take_direct = [&](auto& record) {
-        const int fact = record.fact;
+        const int fact = record.factor;
         if (fact <= 13 || fact % 2 == 0) return true;
         if (fact != fact_of_direct) {
             if (!tables.take(direct, direct_table_bytes<T>(fact))) return false;
             if (direct) fill_direct_table(direct, fact, base, order);
             fact_of_direct = fact;
         }
-        record.pTabDirFact = direct;
+        record.direct = direct;
         largest = std::max(largest, fact);
         return true;
     };
@@ -140,29 +140,29 @@ int build_levels(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemor
         run_length = run;
         if (!take_direct(level[k]) || (k == levels - 1 && !take_direct(level[levels]))) return no_memory;
         if (!tables.take(twiddles, int64_t(element) * fact * columns)) return no_memory;
-        if (!plan.isOutOrd) {
-            const TwiddleLayout layout = twiddle_layout<T>(fact, columns, plan.isRealOdd);
+        if (!plan.is_out_of_order) {
+            const TwiddleLayout layout = twiddle_layout<T>(fact, columns, plan.is_odd_real);
             if (twiddles) fill_twiddles(twiddles, fact, columns, nullptr, layout, base, stride * (order / n));
             if (fact > 13) largest = std::max(largest, fact * layout.lanes);
         }
         run = fact * columns > depth_first ? 1 : run * fact;
     }
 
-    if (!plan.isOutOrd) {
-        const int starts = level[levels - 1].runLen;
-        if (!tables.take(plan.pIdx, starts * int64_t(sizeof(int)))) return no_memory;
-        if (plan.pIdx) fill_starts(plan.pIdx, starts, level, levels);
+    if (!plan.is_out_of_order) {
+        const int starts = level[levels - 1].run;
+        if (!tables.take(plan.starts, starts * int64_t(sizeof(int)))) return no_memory;
+        if (plan.starts) fill_starts(plan.starts, starts, level, levels);
         const int packed = packs_input(plan) ? packed_branches * depth_first : 0;
-        return set_buffer(plan.bufSize, (int64_t(n) + packed + largest) * element + 128);
+        return set_buffer(plan.work_size, (int64_t(n) + packed + largest) * element + 128);
     }
 
     // The spectrum is taken apart from the last level down, so the runs are counted from there.
     run = 1;
     for (int k = levels - 1; k >= 0; k--) {
-        level[k].runLen = run;
-        if (level[k].stride * level[k].fact <= depth_first || k == 1) run *= level[k].fact;
+        level[k].run = run;
+        if (level[k].stride * level[k].factor <= depth_first || k == 1) run *= level[k].factor;
     }
-    plan.bufSize = largest ? largest * element + 128 : 0;
+    plan.work_size = largest ? largest * element + 128 : 0;
     return fill_reversed(plan, n, base, order, scratch);
 }
 

@@ -38,12 +38,12 @@ public:
     // The spectra that the pass of level 0 joins.
     template <class Input> void run(Input src, Cx<T>* out)
     {
-        const auto& top = plan.factRec[0];
-        if (!is_long(0)) return transform_short(0, src, out, plan.pIdx, 1);
+        const auto& top = plan.levels[0];
+        if (!is_long(0)) return transform_short(0, src, out, plan.starts, 1);
         const int together = packs_input(plan) ? prepare_packing() : 1;
-        for (int i = 0; i < top.fact; i += together) {
-            branches = std::min(together, top.fact - i);
-            transform(1, src + i, out + i * top.lenRest);
+        for (int i = 0; i < top.factor; i += together) {
+            branches = std::min(together, top.factor - i);
+            transform(1, src + i, out + i * top.columns);
         }
     }
 
@@ -62,8 +62,8 @@ private:
     {
         int k = 1;
         while (is_long(k)) k++;
-        packed_step = plan.factRec[k].stride;
-        for (int i = 0; i < plan.factRec[plan.lastFact].runLen; i++) packed_starts[i] = plan.pIdx[i] / packed_step;
+        packed_step = plan.levels[k].stride;
+        for (int i = 0; i < plan.levels[plan.last_level].run; i++) packed_starts[i] = plan.starts[i] / packed_step;
         packed = (Cx<T>*)scratch;
         scratch = (T*)(packed + packed_branches * DftLimits<T>::depth_first);
         return packed_branches;
@@ -75,13 +75,13 @@ private:
     // they are still in the cache.
     template <class Input> void transform(int k, Input src, Cx<T>* out) const
     {
-        const auto& level = plan.factRec[k];
-        const int apart = plan.factRec[0].lenRest, n = level.fact * level.lenRest;
+        const auto& level = plan.levels[k];
+        const int apart = plan.levels[0].columns, n = level.factor * level.columns;
         if (is_long(k)) {
-            for (int i = 0; i < level.fact; i++) transform(k + 1, src + i * level.stride, out + i * level.lenRest);
+            for (int i = 0; i < level.factor; i++) transform(k + 1, src + i * level.stride, out + i * level.columns);
             for (int b = 0; b < branches; b++) join(k, out + b * apart, 1);
         }
-        else if (branches == 1) transform_short(k, src, out, plan.pIdx, 1);
+        else if (branches == 1) transform_short(k, src, out, plan.starts, 1);
         else {
             for (int i = 0; i < n; i++, src = src + level.stride)
                 for (int b = 0; b < branches; b++) packed[b * n + i] = *(src + b);
@@ -94,25 +94,25 @@ private:
     template <class Input>
     void transform_short(int k, Input src, Cx<T>* out, const int* starts, int step) const
     {
-        const int last = plan.lastFact;
+        const int last = plan.last_level;
         first_pass(src, out, starts, step);
-        for (int j = last; j >= std::max(k, 1); j--) join(j, out, plan.factRec[j].runLen);
+        for (int j = last; j >= std::max(k, 1); j--) join(j, out, plan.levels[j].run);
     }
 
     template <class Input> void first_pass(Input src, Cx<T>* out, const int* starts, int step) const
     {
-        const auto& [count, length, stride, groups, unused, twiddles] = plan.factRec[plan.lastFact];
+        const auto& [count, length, stride, groups, unused, twiddles] = plan.levels[plan.last_level];
         if (const auto pass = dft_kernel<typename Input::Pass>(sign, length))
             return src.run(pass, stride / step, out, count, groups, starts);
         const auto pass = dft_kernel<typename Input::AnyPass>(sign);
-        const T* const direct = plan.factRec[plan.lastFact + 1].pTabDirFact;
+        const T* const direct = plan.levels[plan.last_level + 1].direct;
         for (int b = 0; b < groups; b++, out += count * length)
             (src + starts[b]).run(pass, stride / step, out, length, count, direct, scratch);
     }
 
     void join(int k, Cx<T>* data, int blocks) const
     {
-        const auto& [fact, length, stride, run, direct, twiddles] = plan.factRec[k];
+        const auto& [fact, length, stride, run, direct, twiddles] = plan.levels[k];
         if (const auto pass = dft_kernel<TwiddlePass<T>>(sign, fact)) return pass(data, data, length, blocks, twiddles);
         const auto pass = dft_kernel<AnyTwiddlePass<T>>(sign);
         for (int b = 0; b < blocks; b++, data += fact * length) pass(data, data, fact, length, direct, twiddles, scratch);
@@ -123,8 +123,8 @@ private:
 
 template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work)
 {
-    if (!plan.pIdx) return two_stages<T, sign>(plan, src, dst, work);
-    const auto& [fact, length, stride, run, direct, twiddles] = plan.factRec[0];
+    if (!plan.starts) return two_stages<T, sign>(plan, src, dst, work);
+    const auto& [fact, length, stride, run, direct, twiddles] = plan.levels[0];
     const int n = fact * length;
     const bool blocked = length % (16 / sizeof(T)) == 0;
     const bool in_place = src == dst;
@@ -140,7 +140,7 @@ template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>
 template <class T, int sign>
 void mixed_radix_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work)
 {
-    const auto& [fact, length, stride, run, direct, twiddles] = plan.factRec[0];
+    const auto& [fact, length, stride, run, direct, twiddles] = plan.levels[0];
     Cx<T>* const scratch = aligned(work + fact * length);
     MixedRadix<T, sign>(plan, scratch).run(Separate<T>{re, im}, work);
 

@@ -82,21 +82,21 @@ template <class T, int sign> struct OutOfOrder {
     // The pass between the whole transform and its blocks, which has no twiddles.
     void outer_pass(const Cx<T>* from) const
     {
-        const auto& record = plan.factRec[plan.lastFact + 1];
-        const int m = plan.factRec[0].fact * plan.factRec[0].lenRest / record.fact;
-        switch (record.fact) {
+        const auto& record = plan.levels[plan.last_level + 1];
+        const int m = plan.levels[0].factor * plan.levels[0].columns / record.factor;
+        switch (record.factor) {
         case 3: return first_pass<T, 3, sign>(from, dst, m);
         case 5: return first_pass<T, 5, sign>(from, dst, m);
         case 7: return first_pass<T, 7, sign>(from, dst, m);
         case 11: return first_pass<T, 11, sign>(from, dst, m);
         case 13: return first_pass<T, 13, sign>(from, dst, m);
-        default: return first_pass_of_any<T, sign>(from, dst, record.fact, m, record.pTabDirFact, scratch);
+        default: return first_pass_of_any<T, sign>(from, dst, record.factor, m, record.direct, scratch);
         }
     }
 
     void level(int k, int start, int count) const
     {
-        const auto& [fact, columns, m, run, direct, twiddles] = plan.factRec[k];
+        const auto& [fact, columns, m, run, direct, twiddles] = plan.levels[k];
         const Cx<T>* const from = sign == inverse && k == 0 ? src : dst;
         switch (fact) {
         case 2: return level_pass<T, 2, sign>(from, dst, m, start, count, twiddles);
@@ -115,16 +115,16 @@ template <class T, int sign> struct OutOfOrder {
     // Long blocks go down part by part, short ones level by level.
     void block(int b, int k) const
     {
-        const auto& record = plan.factRec[k];
-        if (record.fact * record.stride > DftLimits<T>::depth_first && k > 1) {
+        const auto& record = plan.levels[k];
+        if (record.factor * record.stride > DftLimits<T>::depth_first && k > 1) {
             if (sign == forward) level(k, b, 1);
-            for (int i = 0; i < record.fact; i++) block(b * record.fact + i, k - 1);
+            for (int i = 0; i < record.factor; i++) block(b * record.factor + i, k - 1);
             if (sign == inverse) level(k, b, 1);
         }
         else
             for (int i = 0; i <= k; i++) {
                 const int j = sign == forward ? k - i : i;
-                level(j, b * plan.factRec[j].runLen, plan.factRec[j].runLen);
+                level(j, b * plan.levels[j].run, plan.levels[j].run);
             }
     }
 };
@@ -135,7 +135,7 @@ template <class T, int sign> void out_of_order(const DftCtx<T>& plan, const Cx<T
 {
     const OutOfOrder<T, sign> passes{plan, src, dst, (T*)work};
     if (sign == forward) passes.outer_pass(src);
-    for (int b = 0; b < plan.factRec[plan.lastFact + 1].fact; b++) passes.block(b, plan.lastFact);
+    for (int b = 0; b < plan.levels[plan.last_level + 1].factor; b++) passes.block(b, plan.last_level);
     if (sign == inverse) passes.outer_pass(dst);
 }
 

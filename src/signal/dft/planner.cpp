@@ -14,10 +14,10 @@ constexpr bool power_of_two(int n) { return (n & (n - 1)) == 0; }
 template <class T> bool set_scale(DftCtx<T>& plan, int flag)
 {
     if (flag != 1 && flag != 2 && flag != 4 && flag != 8) return false;
-    plan.isFwdScaled = flag == 1 || flag == 4;
-    plan.isInvScaled = flag == 2 || flag == 4;
-    if (flag == 4) plan.normFactor = 1 / std::sqrt(double(plan.lenDft));
-    else if (flag != 8) plan.normFactor = 1 / T(plan.lenDft);
+    plan.scales_forward = flag == 1 || flag == 4;
+    plan.scales_inverse = flag == 2 || flag == 4;
+    if (flag == 4) plan.factor = 1 / std::sqrt(double(plan.length));
+    else if (flag != 8) plan.factor = 1 / T(plan.length);
     return true;
 }
 
@@ -26,19 +26,19 @@ template <class T> bool set_scale(DftCtx<T>& plan, int flag)
 template <class T> bool factorise(DftCtx<T>& plan, int n)
 {
     constexpr int wide = sizeof(T) == 8 ? 2 : 4;
-    const int largest_last = n % wide == 0 && !plan.isOutOrd ? 150 : DftLimits<T>::direct;
-    const auto level = plan.factRec;
+    const int largest_last = n % wide == 0 && !plan.is_out_of_order ? 150 : DftLimits<T>::direct;
+    const auto level = plan.levels;
     int count = 0, rest = n;
     const auto append = [&](int fact) {
-        if (fact == 3 && count == 1 && level[0].fact == 2 && !plan.isOutOrd) level[0].fact = 6;
-        else level[count++].fact = fact;
+        if (fact == 3 && count == 1 && level[0].factor == 2 && !plan.is_out_of_order) level[0].factor = 6;
+        else level[count++].factor = fact;
         rest /= fact;
     };
 
     while (rest % 4 == 0) append(4);
     if (rest % 2 == 0) {
-        level[count++].fact = 4;
-        level[0].fact = 2;
+        level[count++].factor = 4;
+        level[0].factor = 2;
         rest /= 2;
     }
     for (int d = 3; d * d <= rest;) {
@@ -47,20 +47,20 @@ template <class T> bool factorise(DftCtx<T>& plan, int n)
     }
     if (count == 0 || rest > largest_last) return false;
     if (rest > 1) append(rest);
-    plan.lastFact = count - 2;
+    plan.last_level = count - 2;
     return true;
 }
 
 template <FftKind kind, class T> int build_fft(DftCtx<T>& plan, int flag, PlanMemory& tables, PlanMemory& scratch)
 {
-    const int order = __builtin_ctz(plan.lenDft);
+    const int order = __builtin_ctz(plan.length);
     int spec_size, init_size;
-    if (const int status = fft_plan_sizes<T, kind>(order, flag, plan.hint, &spec_size, &init_size, &plan.bufSize)) return status;
-    plan.isFft = 1;
+    if (const int status = fft_plan_sizes<T, kind>(order, flag, plan.hint, &spec_size, &init_size, &plan.work_size)) return status;
+    plan.is_fft = 1;
     char* init = nullptr;
-    if (!tables.take(plan.pFftSpec, spec_size) || (init_size && !scratch.take(init, init_size))) return no_memory;
-    if (!plan.pFftSpec) return primitive_ok;
-    const int status = place_fft_plan<T, kind>(&plan.pFftSpec, order, flag, plan.hint, plan.pFftSpec, init);
+    if (!tables.take(plan.fft, spec_size) || (init_size && !scratch.take(init, init_size))) return no_memory;
+    if (!plan.fft) return primitive_ok;
+    const int status = place_fft_plan<T, kind>(&plan.fft, order, flag, plan.hint, plan.fft, init);
     scratch.give_back(init);
     return status;
 }
@@ -71,8 +71,8 @@ template <class T>
 int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanMemory& tables, PlanMemory& scratch)
 {
     using Limits = DftLimits<T>;
-    plan.idCtx = kind_id<T>(kind);
-    plan.lenDft = len;
+    plan.id = kind_id<T>(kind);
+    plan.length = len;
     plan.hint = hint;
     if (!set_scale(plan, flag)) return bad_flag;
     if (len <= Limits::small) return primitive_ok;
@@ -94,27 +94,27 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
         if (kind == DftKind::real && len % 2 == 0) {
             n = len / 2;
             const int bytes = Exported<T>::recombination_bytes(len);
-            if (!tables.take(plan.pTabFwdRec, bytes) || !tables.take(plan.pTabInvRec, bytes)) return no_memory;
+            if (!tables.take(plan.recombination, bytes) || !tables.take(plan.inverse_recombination, bytes)) return no_memory;
             if (base) {
-                Exported<T>::fill_forward_recombination(len, base, plan.pTabFwdRec);
-                Exported<T>::fill_inverse_recombination(len, base, plan.pTabInvRec);
+                Exported<T>::fill_forward_recombination(len, base, plan.recombination);
+                Exported<T>::fill_inverse_recombination(len, base, plan.inverse_recombination);
             }
             if (n <= Limits::small) return primitive_ok;
         }
-        plan.isOutOrd = kind == DftKind::out_of_order && len >= Limits::out_of_order;
-        plan.isRealOdd = kind == DftKind::real && len % 2 == 1;
-        if (const int f = second_factor<T>(n); f && kind != DftKind::split && !plan.isRealOdd && !plan.isOutOrd) {
-            plan.isPrimeFact = 1;
+        plan.is_out_of_order = kind == DftKind::out_of_order && len >= Limits::out_of_order;
+        plan.is_odd_real = kind == DftKind::real && len % 2 == 1;
+        if (const int f = second_factor<T>(n); f && kind != DftKind::split && !plan.is_odd_real && !plan.is_out_of_order) {
+            plan.is_factored = 1;
             return build_two_stages(plan, f, n / f, base, len, tables);
         }
         if (factorise(plan, n)) {
-            plan.isPrimeFact = 1;
+            plan.is_factored = 1;
             return build_levels(plan, n, base, len, tables, scratch);
         }
         if (n <= Limits::direct) {
-            if (!tables.take(plan.pTabDir, direct_table_bytes<T>(n))) return no_memory;
-            if (base) fill_direct_table(plan.pTabDir, n, base, len);
-            plan.bufSize = n * int(plan.isRealOdd ? sizeof(T) : sizeof(Cx<T>)) + 64;
+            if (!tables.take(plan.direct, direct_table_bytes<T>(n))) return no_memory;
+            if (base) fill_direct_table(plan.direct, n, base, len);
+            plan.work_size = n * int(plan.is_odd_real ? sizeof(T) : sizeof(Cx<T>)) + 64;
             return primitive_ok;
         }
         if (n >= Limits::convolved) return bad_length;
@@ -133,19 +133,19 @@ namespace {
 template <class T> void release(DftCtx<T>* plan)
 {
     if (!plan) return;
-    for (void* table : {(void*)plan->pTabDir, (void*)plan->pTabFwdRec, (void*)plan->pTabInvRec,
-             (void*)plan->pConvChirp, (void*)plan->pConvFilter, (void*)plan->pFftSpec, (void*)plan->pIdx})
+    for (void* table : {(void*)plan->direct, (void*)plan->recombination, (void*)plan->inverse_recombination,
+             (void*)plan->chirp, (void*)plan->filter, (void*)plan->fft, (void*)plan->starts})
         zqr_serv_deallocate(table);
-    release(plan->pConvSpec);
-    if (plan->isPrimeFact) {
+    release(plan->convolution);
+    if (plan->is_factored) {
         void* released = nullptr;
-        for (int k = 0; k <= plan->lastFact + 1; k++) {
-            zqr_serv_deallocate(plan->factRec[k].pTwd);
-            void* const shared = plan->factRec[k].pTabDirFact;
+        for (int k = 0; k <= plan->last_level + 1; k++) {
+            zqr_serv_deallocate(plan->levels[k].twiddles);
+            void* const shared = plan->levels[k].direct;
             if (shared && shared != released) zqr_serv_deallocate(released = shared);
         }
     }
-    plan->idCtx = 0;
+    plan->id = 0;
     zqr_serv_deallocate(plan);
 }
 
@@ -187,7 +187,7 @@ int get_size(int len, int flag, int hint, int* spec_size, int* init_size, int* b
     const auto with_slack = [](int& size, int64_t bytes) { return set_buffer(size, bytes ? up64(bytes) + 64 : 0); };
     int status = with_slack(*spec_size, tables.bytes());
     if (!status) status = with_slack(*init_size, scratch.bytes());
-    if (!status) status = with_slack(*buffer_size, plan.bufSize);
+    if (!status) status = with_slack(*buffer_size, plan.work_size);
     return status;
 }
 
@@ -195,15 +195,15 @@ template <class T, DftKind kind> int get_buffer_size(const DftCtx<T>* spec, int*
 {
     const auto plan = handle<T, kind>(spec);
     if (!plan || !size) return null_pointer;
-    if (plan->idCtx != kind_id<T>(kind)) return wrong_kind;
-    *size = plan->bufSize;
+    if (plan->id != kind_id<T>(kind)) return wrong_kind;
+    *size = plan->work_size;
     return primitive_ok;
 }
 
 template <class T, DftKind kind> int free_plan(DftCtx<T>* plan)
 {
     if (!plan) return null_pointer;
-    if (plan->idCtx != kind_id<T>(kind)) return wrong_kind;
+    if (plan->id != kind_id<T>(kind)) return wrong_kind;
     release(plan);
     return primitive_ok;
 }

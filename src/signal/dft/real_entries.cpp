@@ -29,39 +29,40 @@ template <class T, int sign> void transform_as_complex(const T* src, T* dst, int
 
 template <class T, int sign> int transform_odd(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
 {
-    const int n = plan.lenDft;
-    if (plan.isPrimeFact) mixed_radix_real<T, sign>(plan, src, dst, (T*)work);
+    const int n = plan.length;
+    const Method how = method(plan);
+    if (how == Method::mixed_radix) mixed_radix_real<T, sign>(plan, src, dst, (T*)work);
     else if (n <= longest_codelet) transform_as_complex<T, sign>(src, dst, n);
-    else if (n > DftLimits<T>::direct)
+    else if (how == Method::convolution)
         return sign == forward ? convolved_real(plan, src, dst, work) : convolved_real_inverse(plan, src, dst, work);
-    else (sign == forward ? Exported<T>::direct_real : Exported<T>::direct_real_inverse)(src, dst, n, plan.pTabDir, work);
+    else (sign == forward ? Exported<T>::direct_real : Exported<T>::direct_real_inverse)(src, dst, n, plan.direct, work);
     return primitive_ok;
 }
 
 // An even number of real values is half as many complex ones, whose spectrum is recombined.
 template <class T, int sign> int transform_even(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
 {
-    const int n = plan.lenDft / 2;
+    const int n = plan.length / 2;
     const auto y = (Cx<T>*)dst;
     auto x = (const Cx<T>*)src;
     if (sign == inverse) {
-        Exported<T>::recombine_inverse(x, y, n, plan.pTabInvRec);
+        Exported<T>::recombine_inverse(x, y, n, plan.inverse_recombination);
         x = y;
     }
     int status = primitive_ok;
     if (n <= DftLimits<T>::small) dft_kernel<ComplexKernel<T>>(sign, n)(x, y);
     else status = transform<T, sign>(plan, x, y, n, work);
-    if (sign == forward && !status) Exported<T>::recombine(y, n, plan.pTabFwdRec);
+    if (sign == forward && !status) Exported<T>::recombine(y, n, plan.recombination);
     return status;
 }
 
 template <class T, int sign, Order order> int transform_real(const T* src, T* dst, const DftCtx<T>* plan, void* buffer)
 {
     if (const int status = open_plan<T, DftKind::real>(plan, src, dst)) return status;
-    if (plan->isFft) return fft_real<sign, order>(src, dst, plan->pFftSpec, buffer);
-    const int n = plan->lenDft;
-    const bool scaled = sign == forward ? plan->isFwdScaled : plan->isInvScaled;
-    const WorkBuffer<T> work(buffer, plan->bufSize);
+    if (method(*plan) == Method::fft) return fft_real<sign, order>(src, dst, plan->fft, buffer);
+    const int n = plan->length;
+    const bool scaled = sign == forward ? plan->scales_forward : plan->scales_inverse;
+    const WorkBuffer<T> work(buffer, plan->work_size);
     if (work.missing) return no_memory;
     if (sign == inverse && order != Order::perm) {
         restore<order>(src, dst, n);
@@ -70,12 +71,12 @@ template <class T, int sign, Order order> int transform_real(const T* src, T* ds
 
     int status = primitive_ok;
     if (n <= DftLimits<T>::small) {
-        if (scaled) dft_kernel<ScaledRealKernel<T>>(sign, n)(src, dst, plan->normFactor);
+        if (scaled) dft_kernel<ScaledRealKernel<T>>(sign, n)(src, dst, plan->factor);
         else dft_kernel<RealKernel<T>>(sign, n)(src, dst);
     }
     else {
         status = n % 2 ? transform_odd<T, sign>(*plan, src, dst, work.start) : transform_even<T, sign>(*plan, src, dst, work.start);
-        if (scaled && !status) scale(dst, n, plan->normFactor);
+        if (scaled && !status) scale(dst, n, plan->factor);
     }
     if (sign == forward) reorder<order>(dst, n);
     return status;

@@ -233,17 +233,17 @@ template <class T, int sign> struct RealMixedRadix {
 
     void first(const T* src, T* dst) const
     {
-        const auto& [count, length, stride, starts, unused, twiddles] = plan.factRec[plan.lastFact];
+        const auto& [count, length, stride, starts, unused, twiddles] = plan.levels[plan.last_level];
         switch (length) {
-        case 3: return first_pass<T, 3, sign>(src, stride, dst, count, starts, plan.pIdx);
-        case 5: return first_pass<T, 5, sign>(src, stride, dst, count, starts, plan.pIdx);
-        case 7: return first_pass<T, 7, sign>(src, stride, dst, count, starts, plan.pIdx);
-        case 11: return first_pass<T, 11, sign>(src, stride, dst, count, starts, plan.pIdx);
-        case 13: return first_pass<T, 13, sign>(src, stride, dst, count, starts, plan.pIdx);
+        case 3: return first_pass<T, 3, sign>(src, stride, dst, count, starts, plan.starts);
+        case 5: return first_pass<T, 5, sign>(src, stride, dst, count, starts, plan.starts);
+        case 7: return first_pass<T, 7, sign>(src, stride, dst, count, starts, plan.starts);
+        case 11: return first_pass<T, 11, sign>(src, stride, dst, count, starts, plan.starts);
+        case 13: return first_pass<T, 13, sign>(src, stride, dst, count, starts, plan.starts);
         }
-        const T* const direct = plan.factRec[plan.lastFact + 1].pTabDirFact;
+        const T* const direct = plan.levels[plan.last_level + 1].direct;
         for (int b = 0; b < starts; b++) {
-            const int samples = plan.pIdx[b], spectra = b * count * length;
+            const int samples = plan.starts[b], spectra = b * count * length;
             first_pass_of_any<T, sign>(src + (sign == forward ? samples : spectra), stride,
                 dst + (sign == forward ? spectra : samples), length, count, direct, scratch);
         }
@@ -251,7 +251,7 @@ template <class T, int sign> struct RealMixedRadix {
 
     void level(int k, const T* src, T* dst, int count) const
     {
-        const auto& [fact, m, stride, run, direct, twiddles] = plan.factRec[k];
+        const auto& [fact, m, stride, run, direct, twiddles] = plan.levels[k];
         switch (fact) {
         case 3: return level_pass<T, 3, sign>(src, dst, m, count, twiddles);
         case 5: return level_pass<T, 5, sign>(src, dst, m, count, twiddles);
@@ -267,11 +267,11 @@ template <class T, int sign> struct RealMixedRadix {
     // together, long ones one at a time. No pass works in place: `work` has room for two more blocks.
     void run(int k, const T* src, T* dst, T* work) const
     {
-        const auto& record = plan.factRec[k];
-        const int last = plan.lastFact, m = record.lenRest, n = record.fact * m;
+        const auto& record = plan.levels[k];
+        const int last = plan.last_level, m = record.columns, n = record.factor * m;
         if (k < last && n > DftLimits<T>::depth_first) {
             if (sign == inverse) level(k, src, work, 1);
-            for (int i = 0; i < record.fact; i++) {
+            for (int i = 0; i < record.factor; i++) {
                 const int samples = i * record.stride;
                 if (sign == forward) run(k + 1, src + samples, work + i * m, work + n);
                 else run(k + 1, work + i * m, dst + samples, work + n);
@@ -283,10 +283,10 @@ template <class T, int sign> struct RealMixedRadix {
         const auto inner = [&](int j) { return work + (j - k) % 2 * n; };
         if (sign == forward) {
             first(src, inner(last));
-            for (int j = last; j >= k; j--) level(j, inner(j), j == k ? dst : inner(j - 1), plan.factRec[j].runLen);
+            for (int j = last; j >= k; j--) level(j, inner(j), j == k ? dst : inner(j - 1), plan.levels[j].run);
         }
         else {
-            for (int j = k; j <= last; j++) level(j, j == k ? src : inner(j - 1), inner(j), plan.factRec[j].runLen);
+            for (int j = k; j <= last; j++) level(j, j == k ? src : inner(j - 1), inner(j), plan.levels[j].run);
             first(inner(last), dst);
         }
     }
@@ -296,7 +296,7 @@ template <class T, int sign> struct RealMixedRadix {
 
 template <class T, int sign> void mixed_radix_real(const DftCtx<T>& plan, const T* src, T* dst, T* work)
 {
-    const int n = plan.factRec[0].fact * plan.factRec[0].lenRest;
+    const int n = plan.levels[0].factor * plan.levels[0].columns;
     RealMixedRadix<T, sign>{plan, work + 2 * n}.run(0, src, dst, work);
 }
 

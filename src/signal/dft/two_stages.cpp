@@ -27,9 +27,9 @@ template <class T> int second_factor(int n)
 
 template <class T> int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, int order, PlanMemory& tables)
 {
-    plan.factRec[0] = {f, m, 1, 1, nullptr, nullptr};
-    plan.factRec[1].fact = m;
-    Cx<T>*& twiddles = plan.factRec[0].pTwd;
+    plan.levels[0] = {f, m, 1, 1, nullptr, nullptr};
+    plan.levels[1].factor = m;
+    Cx<T>*& twiddles = plan.levels[0].twiddles;
     const int64_t element = sizeof(Cx<T>);
     if (!tables.take(twiddles, element * (m + m % columns<T>) * (f - 1))) return no_memory;
     if (Cx<T>* out = twiddles) {
@@ -38,13 +38,13 @@ template <class T> int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<
             for (int digit = 1; digit < f; digit++)
                 for (int i = j; i < j + columns<T>; i++) *out++ = base[std::min(i, m - 1) * digit * step];
     }
-    return set_buffer(plan.bufSize, element * f * m + 128);
+    return set_buffer(plan.work_size, element * f * m + 128);
 }
 
 template <class T, int sign>
 void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work, T factor)
 {
-    const auto& [f, m, stride, run, direct, twiddles] = plan.factRec[0];
+    const auto& [f, m, stride, run, direct, twiddles] = plan.levels[0];
     const auto transform = codelet<T>(m);
     Cx<T>* const spectra = src == dst ? work : dst;
     // An inverse transform is a forward one that reads x[0], x[n - 1], x[n - 2] ... The numbers that include x[0] would
