@@ -18,18 +18,13 @@ namespace {
 int zero() { return 0; }
 int one() { return 1; }
 
-int run(int, ThreadServices::Task task, void* argument)
-{
-    task(0, 1, argument);
-    return 0;
-}
+int run(int, ThreadServices::Task task, void* argument) { return task(0, 1, argument); }
 
 // One participant, so nobody waits at the barrier: its two counters, each in a cache line of its own.
 int run_together(int, ThreadServices::MeetingTask task, void* argument)
 {
     alignas(64) char barrier[128] = {};
-    task(barrier, 0, 1, argument);
-    return 0;
+    return task(barrier, 0, 1, argument);
 }
 
 int build_chain(DftNode* head)

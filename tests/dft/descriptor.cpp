@@ -209,6 +209,42 @@ TEST(DescriptorReport, AfterCommit)
     DftiFreeDescriptor(&h);
 }
 
+// What the backends answer to a commit, and what the user learns.
+TEST(DescriptorBackends, Answers)
+{
+    using zqr::dft::BackendRecord;
+    static int asked;
+    const auto answer = [](auto status) {
+        return [](const BackendRecord*, DftNode*) { return asked++, int(decltype(status)::value); };
+    };
+    const auto detach = [](const BackendRecord*, DftNode*) { return 0; };
+    const BackendRecord declines = {answer(std::integral_constant<int, 100>()), detach},
+                        declines_too = {answer(std::integral_constant<int, 101>()), detach},
+                        fails = {answer(std::integral_constant<int, DFTI_MEMORY_ERROR>()), detach},
+                        accepts = {answer(std::integral_constant<int, 0>()), detach},
+                        main = {answer(std::integral_constant<int, 0>()), nullptr};
+    const struct {
+        std::vector<const BackendRecord*> list;
+        int status, asked;
+        unsigned flags = 0;
+    } cases[] = {
+        {{&declines_too}, DFTI_INCONSISTENT_CONFIGURATION, 1}, {{&declines_too, &declines}, DFTI_INCONSISTENT_CONFIGURATION, 2},
+        {{&fails, &declines_too}, DFTI_MEMORY_ERROR, 2}, {{&fails, &declines}, DFTI_MEMORY_ERROR, 2},
+        {{&fails, &accepts, &fails}, 0, 2}, {{&fails, &accepts, &main}, 0, 1, zqr::dft::main_backend_only},
+    };
+    for (auto c : cases) {
+        DftNode* node;
+        ASSERT_EQ(zqr_dft_r7v_dfti_create_dc1d(&node, 8), 0);
+        c.list.push_back(nullptr);
+        node->backend_list = c.list.data();
+        node->flags = c.flags;
+        asked = 0;
+        EXPECT_EQ(node->methods->commit(node), c.status);
+        EXPECT_EQ(asked, c.asked);
+        node->destroy(node);
+    }
+}
+
 // Real data in place: the complex numbers must lie where the reals do.
 TEST(DescriptorMisuse, RealInPlace)
 {
@@ -225,30 +261,45 @@ TEST(DescriptorMisuse, RealInPlace)
     }
 }
 
-// Every place where memory can run out, in turn: nothing leaks, nothing crashes, and a success is one.
+// Every place where memory can run out, in turn: nothing leaks, nothing crashes, and a success is one. More than one thread
+// are asked for, though this layer has one: there are backends for them alone.
 TEST(DescriptorMemory, RunsOut)
 {
-    const int plane[2] = {33, 50};
-    for (auto [line, storage] :
-         {std::pair{true, DFTI_COMPLEX_COMPLEX}, {false, DFTI_COMPLEX_COMPLEX}, {false, DFTI_REAL_REAL}}) {
+    const struct { std::vector<int> n; int domain, storage, threads; } cases[] = {
+        {{1650}, DFTI_COMPLEX, DFTI_COMPLEX_COMPLEX, 1},       {{33, 50}, DFTI_COMPLEX, DFTI_COMPLEX_COMPLEX, 1},
+        {{33, 50}, DFTI_COMPLEX, DFTI_REAL_REAL, 2},           {{17, 10, 11}, DFTI_COMPLEX, DFTI_COMPLEX_COMPLEX, 2},
+        {{17, 10, 12}, DFTI_REAL, DFTI_COMPLEX_COMPLEX, 2},    {{16384}, DFTI_REAL, DFTI_COMPLEX_COMPLEX, 2},
+    };
+    for (const auto& [n, domain, storage, threads] : cases) {
         bool complete = false;
         for (int allowed = 0; !complete && allowed < 200; allowed++) {
-            std::vector<double> x(4000, 0);
+            std::vector<double> x(17000, 0), y(5000);
             x[0] = 1;
             memory::left = allowed;
             DFTI_DESCRIPTOR_HANDLE h;
-            int status = line ? DftiCreateDescriptor_d_1d(&h, DFTI_COMPLEX, 1650)
-                              : DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 2, plane);
+            const int rank = n.size();
+            int status = rank == 1 ? DftiCreateDescriptor_d_1d(&h, domain, n[0])
+                                   : DftiCreateDescriptor(&h, DFTI_DOUBLE, domain, rank, n.data());
             if (!status) {
-                DftiSetValue(h, DFTI_COMPLEX_STORAGE, storage);
+                node_of(h)->thread_limit = threads;
+                DftiSetValue(h, domain == DFTI_REAL ? DFTI_CONJUGATE_EVEN_STORAGE : DFTI_COMPLEX_STORAGE, storage);
+                const bool moves = domain == DFTI_REAL && rank > 1;
+                if (moves) {
+                    const int spectrum[4] = {0, 70, 7, 1};
+                    DftiSetValue(h, DFTI_PLACEMENT, DFTI_NOT_INPLACE);
+                    DftiSetValue(h, DFTI_OUTPUT_STRIDES, spectrum);
+                }
                 for (int workspace : {DFTI_ALLOW, DFTI_AVOID}) {  // the second commit replaces the first
                     DftiSetValue(h, DFTI_WORKSPACE, workspace);
                     status = DftiCommitDescriptor(h);
                     EXPECT_EQ(get(h, DFTI_COMMIT_STATUS), status ? DFTI_UNCOMMITTED : DFTI_COMMITTED);
                 }
-                if (!status) status = DftiComputeForward(h, x.data(), x.data() + 2000);
+                const bool split = storage == DFTI_REAL_REAL;
+                if (!status) status = DftiComputeForward(h, x.data(), split ? x.data() + 2000 : y.data());
                 complete = !status && memory::left >= 0;
-                if (!status) EXPECT_NEAR(x[1649], storage == DFTI_REAL_REAL, 1e-12);  // imaginary unless split
+                const double* result = moves ? y.data() : x.data();
+                if (!status) EXPECT_NEAR(result[10], 1, 1e-12);
+                if (!status) EXPECT_NEAR(result[11], split, 1e-12);  // else an imaginary part
                 DftiFreeDescriptor(&h);
             }
             EXPECT_TRUE(status == 0 || status == DFTI_MEMORY_ERROR) << status;

@@ -30,7 +30,7 @@ int zqr_dft_r7v_xdzzdft2d_tmp(const double*, Z*, const int*, const int*, const i
 int zqr_dft_r7v_ddz2_nd_out_par(const double*, Z*, const Share*, DimensionKernel, DimensionKernel, DftNode*, void*);
 int zqr_dft_r7v_ddz1_nd_out_par(Z*, const Share*, const int*, DftNode*, DimensionKernel, DftNode*, void*);
 int zqr_dft_r7v_zzd2_nd_out_par(const Z*, double*, const Share*, DimensionKernel, DimensionKernel, DftNode*, void*);
-int zqr_dft_r7v_zzd1_nd_out_par(const Z*, Z*, const Share*, const int*, DimensionKernel, DftNode*, DftNode*, void*);
+int zqr_dft_r7v_zzd1_nd_out_par(const Z*, Z*, const Share*, const int*, DftNode*, DimensionKernel, DftNode*, void*);
 int zqr_dft_r7v_z2_nd_par(Z*, const Share*, DimensionKernel, DimensionKernel, DftNode*, void*);
 int zqr_dft_r7v_z1_nd_par(Z*, const Share*, const int*, DftNode*, DimensionKernel, DftNode*, void*);
 
@@ -179,8 +179,8 @@ TEST(Passes, RealArrayInShares)
             for (int i = 0; i < m * n[1]; i++) EXPECT_NEAR(y[i].im, z[i].im, 1e-10);
         } else {
             for (Share s : {Share{0, 4}, Share{4, 2}}) {
-                zqr_dft_r7v_zzd1_nd_out_par(expected.data(), y.data(), &s, &third, d->kernels[zqr::dft::double_complex][1],
-                                            node, d, work.data());
+                zqr_dft_r7v_zzd1_nd_out_par(expected.data(), y.data(), &s, &third, node,
+                                            d->kernels[zqr::dft::double_complex][1], d, work.data());
             }
             for (Share s : {Share{0, 2}, Share{2, 3}})
                 zqr_dft_r7v_zzd2_nd_out_par(y.data(), back.data(), &s, nullptr, nullptr, node, work.data());

@@ -55,7 +55,8 @@ private:
 
 } // namespace zqr::dft
 
-#define ZQR_BACKEND(name, ...)                                                                     \
+#define ZQR_RECORD(name, ...)                                                                      \
     extern "C" __attribute__((visibility("default"))) const zqr::dft::BackendRecord zqr_dft_r7v_##name; \
-    const zqr::dft::BackendRecord zqr_dft_r7v_##name = {zqr::dft::Backend<__VA_ARGS__>::commit,              \
-                                                   zqr::dft::Backend<__VA_ARGS__>::detach};
+    const zqr::dft::BackendRecord zqr_dft_r7v_##name = {__VA_ARGS__};
+#define ZQR_BACKEND(name, ...)                                                                     \
+    ZQR_RECORD(name, zqr::dft::Backend<__VA_ARGS__>::commit, zqr::dft::Backend<__VA_ARGS__>::detach)

@@ -1,10 +1,9 @@
 // Complex transforms of any rank over a batch.
+#include "dft/backends/drivers.h"
 #include "dft/backends/lines.h"
 
 namespace zqr::dft {
 namespace {
-
-// ---- Whole transforms
 
 // Split data come as the address of {real parts, imaginary parts}.
 template <class T>
@@ -39,8 +38,10 @@ int split_lines(DftNode* node, Lines<T> from, T* from_im, Lines<T> to, T* to_im,
     return 0;
 }
 
+} // namespace
+
 template <class T, bool backward, bool in_place>
-int transform(DftNode* node, const void* in, void* out, int count, void* work)
+int transform_complex(DftNode* node, const void* in, void* out, int count, void* work)
 {
     const auto kernel = [](DftNode* record) { return record->kernels[complex_kind<T>][backward]; };
     const int out_dist = in_place ? node->input_distance : node->output_distance;
@@ -62,16 +63,9 @@ int transform(DftNode* node, const void* in, void* out, int count, void* work)
     return levels.run((const Cx<T>*)in, (Cx<T>*)out);
 }
 
-template <class T, bool backward> int transform_in_place(DftNode* node, void* data, int count, void* work)
-{
-    return transform<T, backward, true>(node, data, data, count, work);
-}
-
-// ---- Planes
-
 template <class T>
-int plane_out(const Cx<T>* in, Cx<T>* out, const int* in_stride0, const int* in_stride1, const int* out_stride0,
-              const int* out_stride1, DimensionKernel kernel0, DimensionKernel kernel1, DftNode* node, void* work)
+int transform_plane(const Cx<T>* in, Cx<T>* out, const int* in_stride0, const int* in_stride1, const int* out_stride0,
+                    const int* out_stride1, DimensionKernel kernel0, DimensionKernel kernel1, DftNode* node, void* work)
 {
     const int n0 = node->length, n1 = node->next_dimension->length;
     Levels<Cx<T>, Cx<T>> levels(work);
@@ -81,21 +75,24 @@ int plane_out(const Cx<T>* in, Cx<T>* out, const int* in_stride0, const int* in_
 }
 
 template <class T>
-int plane(Cx<T>* data, const int* stride0, const int* stride1, DimensionKernel kernel0, DimensionKernel kernel1,
-          DftNode* node, void* work)
+int transform_plane_in_place(Cx<T>* data, const int* stride0, const int* stride1, DimensionKernel kernel0,
+                             DimensionKernel kernel1, DftNode* node, void* work)
 {
-    return plane_out<T>(data, data, stride0, stride1, stride0, stride1, kernel0, kernel1, node, work);
+    return transform_plane<T>(data, data, stride0, stride1, stride0, stride1, kernel0, kernel1, node, work);
 }
 
-} // namespace
+template <class T, bool backward> static int transform_in_place(DftNode* node, void* data, int count, void* work)
+{
+    return transform_complex<T, backward, true>(node, data, data, count, work);
+}
 
 #define DIRECTION(t, T, name, backward)                                          \
     ZQR_EXPORT_AS(zqr_dft_r7v_x##t##name, transform_in_place<T, backward>)       \
-    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##name##_out, transform<T, backward, false>)
+    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##name##_out, transform_complex<T, backward, false>)
 #define PRECISION(t, T)                                                          \
     DIRECTION(t, T, forward, false) DIRECTION(t, T, backward, true)              \
-    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##dft2d, plane<T>)                             \
-    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##dft2d_out, plane_out<T>)
+    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##dft2d, transform_plane_in_place<T>)                             \
+    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##dft2d_out, transform_plane<T>)
 PRECISION(c, float) PRECISION(z, double)
 
 } // namespace zqr::dft

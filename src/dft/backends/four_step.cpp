@@ -2,11 +2,13 @@
 // exp(-2 pi i / n * i c), transform the rows, and read the result down the columns. Memory is then crossed twice, however
 // many factors n has.
 #include "common/simd.h"
+#include "dft/backends/children.h"
+#include "dft/backends/chirp.h"
+#include "dft/backends/drivers.h"
 #include "dft/backends/lines.h"
 #include "dft/backends/plan_kernels.h"
 #include "zqr/trans.h"
 #include <cmath>
-#include <numbers>
 #include <utility>
 
 namespace zqr::dft {
@@ -56,28 +58,6 @@ int short_side(int n, int log2)
     return std::min(a, b);
 }
 
-// An odd number of cache lines.
-template <class T> int padded(int n)
-{
-    constexpr int line = 64 / sizeof(Cx<T>);
-    return (n + line - 1) / line * line | line;
-}
-
-template <class T> Cx<T>* chirp_table(int n1, int n2)
-{
-    constexpr int mirrored = FourStepPlan<T>::mirrored;
-    const int count = n1 + n2;
-    auto* table = (Cx<T>*)zqr_serv_malloc((count + mirrored) * sizeof(Cx<T>), 64);
-    if (!table) return nullptr;
-    const int64_t period = 4ll * n1 * n2;
-    for (int64_t m = 0; m < count; m++) {
-        const double angle = 2 * std::numbers::pi / period * (m * m % period);
-        table[mirrored + m] = {T(cos(angle)), T(-sin(angle))};
-    }
-    for (int m = 1; m <= mirrored; m++) table[mirrored - m] = table[mirrored + std::min(m, count - 1)];
-    return table;
-}
-
 template <class T> void release(DftNode* head)
 {
     auto* plan = (FourStepPlan<T>*)std::exchange(head->four_step_plan, nullptr);
@@ -89,16 +69,13 @@ template <class T> void release(DftNode* head)
     zqr_serv_free(plan);
 }
 
-template <class T> int make_child(DftNode** child, int n)
+int make_child(DftNode** child, const DftNode* head, int n)
 {
-    const auto create = sizeof(T) == 8 ? zqr_dft_r7v_dfti_create_dc1d : zqr_dft_r7v_dfti_create_sc1d;
-    if (const int status = create(child, n)) return status;
-    (*child)->flags |= four_step_child;
-    (*child)->thread_limit = 1;
-    return (*child)->methods->commit(*child);
+    const int status = create_child(child, head, DFTI_COMPLEX, n);
+    return status ? status : commit_alone(*child);
 }
 
-template <class T> int build(FourStepPlan<T>* plan)
+template <class T> int build(FourStepPlan<T>* plan, const DftNode* head)
 {
     plan->ld1 = padded<T>(plan->n1);
     plan->ld2 = padded<T>(plan->n2);
@@ -107,15 +84,19 @@ template <class T> int build(FourStepPlan<T>* plan)
         constexpr int huge_page = 1 << 21;
         if (bytes > INT32_MAX || !(plan->buffer = (Cx<T>*)zqr_serv_malloc(bytes, huge_page))) return DFTI_MEMORY_ERROR;
     }
-    if (!(plan->table = chirp_table<T>(plan->n1, plan->n2))) return DFTI_MEMORY_ERROR;
-    if (const int status = make_child<T>(&plan->child1, plan->n1)) return status;
-    if (plan->n1 != plan->n2) return make_child<T>(&plan->child2, plan->n2);
+    constexpr int mirrored = FourStepPlan<T>::mirrored;
+    const int count = std::max(plan->n1 + plan->n2, mirrored + 1);
+    if (!(plan->table = chirp_table<T>(4ll * plan->n1 * plan->n2, mirrored, count))) return DFTI_MEMORY_ERROR;
+    if (const int status = make_child(&plan->child1, head, plan->n1)) return status;
+    if (plan->n1 != plan->n2) return make_child(&plan->child2, head, plan->n2);
     plan->child2 = plan->child1;
     return 0;
 }
 
-// A failure leaves the node as it was: the line is then planned in the ordinary way.
-template <class T> int make_plan(DftNode* d, DftNode* head)
+} // namespace
+
+// A failure leaves the node as it was.
+template <class T> int plan_matrix(DftNode* d, DftNode* head)
 {
     constexpr int no_factors = 102;
     const int side = short_side(d->length, d->four_step_word);
@@ -127,10 +108,12 @@ template <class T> int make_plan(DftNode* d, DftNode* head)
     plan->mode = head->workspace == DFTI_AVOID ? no_buffer : shared_buffer;
     head->four_step_plan = plan;
     head->four_step_release = release<T>;
-    const int status = build(plan);
+    const int status = build(plan, head);
     if (status) release<T>(head);
     return status;
 }
+
+namespace {
 
 // ---- Passes. Each may run on a part of the columns or rows.
 
@@ -228,7 +211,9 @@ public:
     }
 };
 
-template <class T, bool backward> int transform(void* in, void* out, DftNode* node, void*)
+} // namespace
+
+template <class T, bool backward> int transform_matrix(void* in, void* out, DftNode* node, void*)
 {
     auto* plan = (FourStepPlan<T>*)node->four_step_plan;
     const int n1 = plan->n1, n2 = plan->n2, direction = backward ? -1 : 1;
@@ -268,12 +253,10 @@ template <class T, bool backward> int transform(void* in, void* out, DftNode* no
     return 0;
 }
 
-} // namespace
-
 #define EXPORT(t, T)                                                              \
-    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##_init_data_1d_via_2d, make_plan<T>)           \
-    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##_1d_via_2d_f, transform<T, false>)            \
-    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##_1d_via_2d_b, transform<T, true>)             \
+    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##_init_data_1d_via_2d, plan_matrix<T>)         \
+    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##_1d_via_2d_f, transform_matrix<T, false>)     \
+    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##_1d_via_2d_b, transform_matrix<T, true>)      \
     ZQR_EXPORT_AS(zqr_dft_r7v_x##t##_4step_1_2, transform_columns<T>)             \
     ZQR_EXPORT_AS(zqr_dft_r7v_x##t##_4step_3, transform_rows<T>)
 EXPORT(c, float) EXPORT(z, double)

@@ -1,4 +1,5 @@
 // The main backend plans a transform one dimension at a time: a pair of kernels and, where they need one, a plan.
+#include "dft/backends/drivers.h"
 #include "dft/backends/main_backend.h"
 #include "dft/backends/plan_kernels.h"
 #include "dft/backends/plans.h"
@@ -6,14 +7,6 @@
 #include <algorithm>
 #include <cmath>
 #include <initializer_list>
-
-extern "C" {
-#define ZQR_FOUR_STEP(t)                                                                              \
-    int zqr_dft_r7v_x##t##_init_data_1d_via_2d(zqr::dft::DftNode* dimension, zqr::dft::DftNode* head);          \
-    int zqr_dft_r7v_x##t##_1d_via_2d_f(void* in, void* out, zqr::dft::DftNode*, void* work);               \
-    int zqr_dft_r7v_x##t##_1d_via_2d_b(void* in, void* out, zqr::dft::DftNode*, void* work);
-ZQR_FOUR_STEP(z) ZQR_FOUR_STEP(c)
-}
 
 namespace zqr::dft {
 namespace {
@@ -48,13 +41,13 @@ template <bool wide> int make_ordered_plan(DftNode* d, DftNode* head)
     return head->ordering == DFTI_ORDERED ? make_plan<ordered_plan, wide>(d) : make_plan<out_of_order_plan, wide>(d);
 }
 
-// ---- Kernels without a plan
+// ---- Kernels
 
 template <bool backward> int set_short_kernel(DftNode* d)
 {
     d->kernel_kind = 0;
-    if (d->length == 2) d->kernels[single_complex][backward] = backward ? zqr_dft_r7v_xc_f2_1db : zqr_dft_r7v_xc_f2_1df;
-    if (d->length == 4) d->kernels[single_complex][backward] = backward ? zqr_dft_r7v_xc_f4_1db : zqr_dft_r7v_xc_f4_1df;
+    if (d->length == 2) d->kernels[single_complex][backward] = short_kernel<2, backward>;
+    if (d->length == 4) d->kernels[single_complex][backward] = short_kernel<4, backward>;
     return 0;
 }
 
@@ -69,41 +62,50 @@ bool four_step_pays(const DftNode* d, const DftNode* head, bool wide)
            ((unsigned)d->length > longest(d->length, wide) || word >= 32 || head->workspace == DFTI_AVOID);
 }
 
+template <class T, PlanForm form> void set_plan_kernels(DftNode* d)
+{
+    set_kernels(d, complex_kind<T>, complex_kernel<T, false, form>, complex_kernel<T, true, form>);
+}
+
 template <bool wide> void set_complex_kernels(DftNode* d, bool ordered)
 {
     using T = Number<wide>;
-    constexpr KernelKind kind = complex_kind<T>;
-#define PAIR(suffix) {zqr_dft_r7v_xrvos_fwd_##suffix, zqr_dft_r7v_xrvos_inv_##suffix}
-    constexpr DimensionKernel planned[2][2][2] = {  // [double][ordered][backward]
-        {PAIR(rev_32fc), PAIR(32fc)}, {PAIR(rev_64fc), PAIR(64fc)}};
-#undef PAIR
-    const auto& [forward, backward] = planned[wide][ordered];
-    const DimensionKernel codelet = codelet_kernel<T>(d->length, false);  // up to twice as fast as a plan
-    if (ordered && codelet) set_kernels(d, kind, codelet, codelet_kernel<T>(d->length, true));
-    else set_kernels(d, kind, forward, backward);
+    const DimensionKernel codelet = line_kernel<T>(d->length, false);  // up to twice as fast as a plan
+    if (!ordered) set_plan_kernels<T, out_of_order_plan>(d);
+    else if (codelet) set_kernels(d, complex_kind<T>, codelet, line_kernel<T>(d->length, true));
+    else set_plan_kernels<T, ordered_plan>(d);
 }
+
+} // namespace
+
+template <class T> int plan_line(DftNode* d)
+{
+    constexpr bool wide = sizeof(T) == 8;
+    set_complex_kernels<wide>(d, true);
+    return make_plan<ordered_plan, wide>(d);
+}
+template int plan_line<float>(DftNode*);
+template int plan_line<double>(DftNode*);
+
+namespace {
 
 template <bool wide> int plan_complex(DftNode* d, DftNode* head)
 {
-    constexpr KernelKind kind = complex_kind<Number<wide>>;
+    using T = Number<wide>;
+    constexpr KernelKind kind = complex_kind<T>;
     for (void*& entry : d->parallel_entries[wide]) entry = nullptr;
     d->kernel_kind = 1;
 
     if (head->complex_storage == DFTI_REAL_REAL) {  // always in natural order
-        if (wide) set_kernels(d, kind, zqr_dft_r7v_xrvos_fwd_64f, zqr_dft_r7v_xrvos_inv_64f);
-        else set_kernels(d, kind, zqr_dft_r7v_xrvos_fwd_32f, zqr_dft_r7v_xrvos_inv_32f);
+        set_kernels(d, kind, split_kernel<T, false>, split_kernel<T, true>);
         return make_plan<split_plan, wide>(d);
     }
 
-    if (four_step_pays(d, head, wide)) {
-        const auto plan = wide ? zqr_dft_r7v_xz_init_data_1d_via_2d : zqr_dft_r7v_xc_init_data_1d_via_2d;
-        if (!plan(d, head)) {
-            if (wide) set_kernels(d, kind, zqr_dft_r7v_xz_1d_via_2d_f, zqr_dft_r7v_xz_1d_via_2d_b);
-            else set_kernels(d, kind, zqr_dft_r7v_xc_1d_via_2d_f, zqr_dft_r7v_xc_1d_via_2d_b);
-            d->kernel_kind = 0;
-            if (head->number_of_transforms == 1) head->flags |= four_step_single;
-            return 0;
-        }
+    if (four_step_pays(d, head, wide) && !plan_matrix<T>(d, head)) {
+        set_kernels(d, kind, transform_matrix<T, false>, transform_matrix<T, true>);
+        d->kernel_kind = 0;
+        if (head->number_of_transforms == 1) head->flags |= four_step_single;
+        return 0;
     }
 
     set_complex_kernels<wide>(d, head->ordering == DFTI_ORDERED);
@@ -116,18 +118,11 @@ template <bool wide> int plan_complex(DftNode* d, DftNode* head)
 
 // ---- One dimension of a real transform
 
-#define PAIR(order, precision) {zqr_dft_r7v_rvosDFTFwd_RTo##order##_##precision, zqr_dft_r7v_rvosDFTInv_##order##ToR_##precision}
-constexpr RealPrimitive real_primitives[2][3][2] = {  // [double][packed format][backward]
-    {PAIR(CCS, 32f), PAIR(Pack, 32f), PAIR(Perm, 32f)},
-    {PAIR(CCS, 64f), PAIR(Pack, 64f), PAIR(Perm, 64f)},
-};
-
 // A later dimension has complex lines, and in packed storage a few real ones.
 template <bool wide> int plan_complex_for_real(DftNode** dimension, DftNode* head)
 {
     DftNode* d = *dimension;
-    set_complex_kernels<wide>(d, true);
-    const int status = make_plan<ordered_plan, wide>(d);
+    const int status = plan_line<Number<wide>>(d);
     head->work_size = std::max(head->work_size, d->dimension_work_size);
     return status;
 }
@@ -142,22 +137,13 @@ template <bool wide> int plan_real(DftNode* d, DftNode* head)
         if (status || complex_spectrum) return status;
     }
 
-    const int order = complex_spectrum ? 0 : head->packed_format - DFTI_CCS_FORMAT;
+    const int order = spectrum_format(head) - DFTI_CCS_FORMAT;
     if (order > 2) return DFTI_UNIMPLEMENTED;
     std::copy_n(real_primitives[wide][order], 2, d->real_primitives[wide]);
     if (set_short_kernels<Number<wide>>(d)) return 0;
-    if (wide) set_kernels(d, double_real, zqr_dft_r7v_xrvos_fwd_rtocomplex_64f, zqr_dft_r7v_xrvos_inv_complextor_64f);
-    else set_kernels(d, single_real, zqr_dft_r7v_xrvos_fwd_rtocomplex_32f, zqr_dft_r7v_xrvos_inv_complextor_32f);
+    using T = Number<wide>;
+    set_kernels(d, real_kind<T>, real_kernel<T, false>, real_kernel<T, true>);
     return make_plan<real_plan, wide>(d);
-}
-
-// In place, complex numbers lie where the reals do only if one side has twice the strides of the other.
-bool fits_in_place(const DftNode* head)
-{
-    const auto doubled = [](unsigned a, unsigned b) { return a == 2 * b || b == 2 * a; };
-    return doubled(head->input_offset, head->output_offset) &&
-           std::all_of(head->lengths.begin() + 1, head->lengths.end(),
-                       [=](Dimension d) { return doubled(d.in_stride, d.out_stride); });
 }
 
 // ---- Threads
@@ -224,10 +210,6 @@ void copy_configuration(DftNode* d, const DftNode* head, int index)
 template <int domain, bool wide, bool md> int plan_node(DftNode* head)
 {
     constexpr bool real = domain == DFTI_REAL;
-    if (real && head->placement == DFTI_INPLACE && head->conjugate_even_storage == DFTI_COMPLEX_COMPLEX &&
-        !fits_in_place(head)) {
-        return DFTI_INCONSISTENT_CONFIGURATION;
-    }
     settle_threads<domain, wide, md>(head, head->commit_token);
     install_plane_pass(head);
 
@@ -274,7 +256,6 @@ EXPORT(z_rvo_real_init, make_plan<real_plan, true>) EXPORT(c_rvo_real_init, make
 EXPORT(complex_for_real_dft_d, plan_complex_for_real<true>) EXPORT(complex_for_real_dft_c, plan_complex_for_real<false>)
 EXPORT(set_codelet_cf, set_short_kernel<false>) EXPORT(set_codelet_cb, set_short_kernel<true>)
 
-// Whether a plan of the signal-processing layer can apply the node's scales, and with which flag.
 ZQR_EXPORT int zqr_dft_r7v_rvo_can_scale(const DftNode* node, int* flag)
 {
     const double forward = node->forward_scale, backward = node->backward_scale;

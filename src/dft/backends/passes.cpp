@@ -1,30 +1,8 @@
 // Parts of a transform that a thread layer gives to its threads: lines of one dimension, and planes or lines of an array
 // of any rank. Scalars come by address; a pass reports through a status word.
+#include "dft/backends/drivers.h"
 #include "dft/backends/lines.h"
 #include "dft/backends/plan_kernels.h"
-
-extern "C" {
-#define ZQR_PLANE(t, T)                                                                                    \
-    int zqr_dft_r7v_x##t##dft2d_out(const T* in, T* out, const int*, const int*, const int*, const int*,   \
-                                    zqr::dft::DimensionKernel, zqr::dft::DimensionKernel, zqr::dft::DftNode*, void* work);
-ZQR_PLANE(c, zqr::Cx<float>)
-ZQR_PLANE(z, zqr::Cx<double>)
-#define ZQR_REAL_PLANE(name, In, Out)                                                                      \
-    int zqr_dft_r7v_x##name##dft2d(const In* in, Out* out, const int*, const int*, const int*, const int*, \
-                                   zqr::dft::DftNode*, void* work);
-ZQR_REAL_PLANE(scc, float, zqr::Cx<float>)
-ZQR_REAL_PLANE(dzz, double, zqr::Cx<double>)
-ZQR_REAL_PLANE(ccs, zqr::Cx<float>, float)
-ZQR_REAL_PLANE(zzd, zqr::Cx<double>, double)
-#define ZQR_BY_ROW(t, In, Out)                                                                             \
-    int zqr_dft_r7v_##t##_complex_for_real_by_row(                                                         \
-        const In* in, Out* out, const int*, const int*, const int*, const int*, zqr::dft::DftNode*,             \
-        zqr::dft::DimensionKernel, void* block, void* work, int in_first, int out_first, int count);
-ZQR_BY_ROW(c, float, float)
-ZQR_BY_ROW(d, double, double)
-ZQR_BY_ROW(cs, zqr::Cx<float>, float)
-ZQR_BY_ROW(zd, zqr::Cx<double>, double)
-}
 
 namespace zqr::dft {
 namespace {
@@ -32,7 +10,6 @@ namespace {
 // ---- Lines of one dimension
 
 int all(const DftNode* d) { return d->length; }
-int packed(const DftNode* d) { return d->packed_format == DFTI_CCS_FORMAT ? 2 * half_length(d) : d->length; }
 
 using Extent = int(const DftNode*);
 
@@ -59,19 +36,20 @@ int second_lines(T* data, const int* dist, const int* stride, const int* count, 
 }
 
 // The second dimension of real rows whose spectra are packed: complex lines in pairs of reals.
-template <class T, auto by_row>
+template <class T>
 int second_pairs(T* data, const int* dist, const int* stride, const int* count, DimensionKernel kernel, DftNode* first,
                  int* status, void* work)
 {
-    return *status = by_row(data, data, dist, stride, dist, stride, first, kernel, nullptr, work, 0, 0, *count);
+    return *status = transform_pairs_at<T, false>(data, data, dist, stride, dist, stride, first, kernel, nullptr, work, 0, 0, *count);
 }
-template <class In, class T, auto by_row>
+template <class In, class T>
 int second_pairs_out(const In* in, T* out, const int* count, DimensionKernel kernel, DftNode* first, int* status,
                      void* work)
 {
     const DftNode* next = first->next_dimension;
-    return *status = by_row(in, out, &first->in_stride, &next->in_stride, &first->out_stride, &next->out_stride, first,
-                            kernel, nullptr, work, 0, 0, *count);
+    return *status = transform_pairs_at<T, is_complex<In>>((const T*)in, out, &first->in_stride, &next->in_stride,
+                                                           &first->out_stride, &next->out_stride, first, kernel,
+                                                           nullptr, work, 0, 0, *count);
 }
 
 // ---- Blocks of lines. The block exponent and the buffer are the callers' old concern.
@@ -124,14 +102,14 @@ template <class T>
 int packed_block(const T* in, int in_stride, T* out, int out_stride, DimensionKernel kernel, DftNode* d, int count,
                  int in_dist, int out_dist, int direction, void*, int, void* work)
 {
-    return (direction ? block_out<T, packed, T, all> : block_out<T, all, T, packed>)(in, in_stride, out, out_stride,
-                                                                                     kernel, d, count, in_dist,
-                                                                                     out_dist, nullptr, 0, work);
+    const auto run = direction ? block_out<T, spectrum_length, T, all> : block_out<T, all, T, spectrum_length>;
+    return run(in, in_stride, out, out_stride, kernel, d, count, in_dist, out_dist, nullptr, 0, work);
 }
 template <class T>
 int packed_batch(DftNode* d, const T* in, T* out, DimensionKernel kernel, int direction, int count, void* work)
 {
-    return (direction ? batch_out<T, packed, T, all> : batch_out<T, all, T, packed>)(d, in, out, kernel, count, work);
+    const auto run = direction ? batch_out<T, spectrum_length, T, all> : batch_out<T, all, T, spectrum_length>;
+    return run(d, in, out, kernel, count, work);
 }
 
 // ---- Arrays
@@ -158,23 +136,23 @@ template <class Step> int for_each_position(const Share& share, DftNode* head, i
     return status;
 }
 
-template <class T, auto plane>
+template <class T>
 int planes_out(const T* in, T* out, const Share* share, DimensionKernel kernel0, DimensionKernel kernel1, DftNode* head,
                void* work)
 {
     const DftNode* next = head->next_dimension;
     return for_each_position(*share, head, 0, 1, [=](int from, int to) {
-        return plane(in + from, out + to, &head->in_stride, &next->in_stride, &head->out_stride, &next->out_stride,
+        return transform_plane<Real<T>>(in + from, out + to, &head->in_stride, &next->in_stride, &head->out_stride, &next->out_stride,
                      kernel0, kernel1, head, work);
     });
 }
 
-template <class T, auto plane>
+template <class T>
 int planes(T* data, const Share* share, DimensionKernel kernel0, DimensionKernel kernel1, DftNode* head, void* work)
 {
     const DftNode* next = head->next_dimension;
     return for_each_position(*share, head, 0, 1, [=](int from, int) {
-        return plane(data + from, data + from, &head->in_stride, &next->in_stride, &head->in_stride, &next->in_stride,
+        return transform_plane<Real<T>>(data + from, data + from, &head->in_stride, &next->in_stride, &head->in_stride, &next->in_stride,
                      kernel0, kernel1, head, work);
     });
 }
@@ -192,7 +170,7 @@ int real_planes(const In* in, Out* out, const Share* share, DimensionKernel, Dim
 
 // A position has all lines along dimension k that lie side by side.
 template <class T, int DftNode::*from, int DftNode::*to, Extent first_length>
-int array_lines_out(const T* in, T* out, const Share* share, const int* k, DimensionKernel kernel, DftNode* head,
+int array_lines_out(const T* in, T* out, const Share* share, const int* k, DftNode* head, DimensionKernel kernel,
                     DftNode* d, void* work)
 {
     const bool first = *k == 0;
@@ -209,7 +187,7 @@ template <class T, int DftNode::*stride, Extent first_length>
 int array_lines(T* data, const Share* share, const int* k, DftNode* head, DimensionKernel kernel, DftNode* d,
                 void* work)
 {
-    return array_lines_out<T, stride, stride, first_length>(data, data, share, k, kernel, head, d, work);
+    return array_lines_out<T, stride, stride, first_length>(data, data, share, k, head, kernel, d, work);
 }
 
 } // namespace
@@ -220,8 +198,8 @@ int array_lines(T* data, const Share* share, const int* k, DftNode* head, Dimens
     EXPORT(t##2_c_dft, lines<T, all, all>)                                                     \
     EXPORT(t##2_r_dft, second_lines<T>)                                                        \
     EXPORT(t##2_c_out_dft, lines_out<T, all, T, all>)                                          \
-    EXPORT(t##2_nd_par, planes<T, zqr_dft_r7v_x##t##dft2d_out>)                                \
-    EXPORT(t##2_nd_out_par, planes_out<T, zqr_dft_r7v_x##t##dft2d_out>)                        \
+    EXPORT(t##2_nd_par, planes<T>)                                                          \
+    EXPORT(t##2_nd_out_par, planes_out<T>)                                                  \
     EXPORT(t##1_nd_par, array_lines<T, &DftNode::in_stride, all>)                              \
     EXPORT(t##1_nd_out_par, array_lines<T, &DftNode::out_stride, all>)                         \
     EXPORT(x##t##dft1d_copy, block<T>)                                                         \
@@ -230,16 +208,16 @@ int array_lines(T* data, const Share* share, const int* k, DftNode* head, Dimens
     EXPORT(x##t##dft_out_mult, batch_out<T, all, T, all>)
 COMPLEX(c, Cx<float>) COMPLEX(z, Cx<double>)
 
-// Real lines: r and c are the letters of the real and the complex type, `row` that of the passes over pairs of reals.
-#define REAL(r, c, T, row)                                                                     \
-    EXPORT(r##c##2_c_dft, lines<T, all, packed>)                                               \
-    EXPORT(c##r##2_c_dft, lines<T, packed, all>)                                               \
+// Real lines: r and c are the letters of the real and the complex type.
+#define REAL(r, c, T)                                                                          \
+    EXPORT(r##c##2_c_dft, lines<T, all, spectrum_length>)                                      \
+    EXPORT(c##r##2_c_dft, lines<T, spectrum_length, all>)                                      \
     EXPORT(c##c##r##2_c_dft, lines<T, all, all>)                                               \
     EXPORT(r##r##c##2_c_out_dft, lines_out<T, all, Cx<T>, half_length>)                        \
-    EXPORT(r##c##2_r_dft, second_pairs<T, zqr_dft_r7v_##row##_complex_for_real_by_row>)        \
-    EXPORT(c##r##2_r_dft, second_pairs<T, zqr_dft_r7v_##row##_complex_for_real_by_row>)        \
-    EXPORT(c##r##2_r_out_dft, second_pairs_out<T, T, zqr_dft_r7v_##row##_complex_for_real_by_row>)          \
-    EXPORT(c##c##r##2_r_out_dft, second_pairs_out<Cx<T>, T, zqr_dft_r7v_##c##r##_complex_for_real_by_row>)  \
+    EXPORT(r##c##2_r_dft, second_pairs<T>)                                                      \
+    EXPORT(c##r##2_r_dft, second_pairs<T>)                                                      \
+    EXPORT(c##r##2_r_out_dft, second_pairs_out<T, T>)                                           \
+    EXPORT(c##c##r##2_r_out_dft, second_pairs_out<Cx<T>, T>)                                    \
     EXPORT(x##r##c##dft_out_mult, batch_out<T, all, Cx<T>, half_length>)                       \
     EXPORT(x##c##r##dft_out_mult, batch_out<Cx<T>, half_length, T, all>)                       \
     EXPORT(x##r##c##dft1d_out_copy, block_out<T, all, Cx<T>, half_length>)                     \
@@ -247,10 +225,10 @@ COMPLEX(c, Cx<float>) COMPLEX(z, Cx<double>)
     EXPORT(x##c##r##dft1d_copy, block_side_by_side<Cx<T>>)                                     \
     EXPORT(x##r##dft_out_mult, packed_batch<T>)                                                \
     EXPORT(x##r##dft1d_out_copy, packed_block<T>)                                              \
-    EXPORT(r##r##c##2_nd_out_par, real_planes<T, Cx<T>, zqr_dft_r7v_x##r##c##c##dft2d>)        \
-    EXPORT(c##c##r##2_nd_out_par, real_planes<Cx<T>, T, zqr_dft_r7v_x##c##c##r##dft2d>)        \
+    EXPORT(r##r##c##2_nd_out_par, real_planes<T, Cx<T>, transform_real_plane<T>>)              \
+    EXPORT(c##c##r##2_nd_out_par, real_planes<Cx<T>, T, transform_real_plane_back<T>>)         \
     EXPORT(r##r##c##1_nd_out_par, array_lines<Cx<T>, &DftNode::out_stride, half_length>)       \
     EXPORT(c##c##r##1_nd_out_par, array_lines_out<Cx<T>, &DftNode::in_stride, &DftNode::in_stride, half_length>)
-REAL(s, c, float, c) REAL(d, z, double, d)
+REAL(s, c, float) REAL(d, z, double)
 
 } // namespace zqr::dft

@@ -5,8 +5,6 @@
 #include "signal/gen/lanes.h"
 
 namespace zqr::dft {
-using namespace signal;
-namespace {
 
 // ---- Complex data
 
@@ -19,10 +17,11 @@ template <class T, bool backward, PlanForm form> int complex_kernel(void* in, vo
         run_plan<T, kind, backward ? inverse : forward>((const Cx<T>*)in, (Cx<T>*)out, plan, work, &scale));
 }
 
-template <class T, bool backward, auto primitive> int split_kernel(void* in, void* out, DftNode* d, void* work)
+template <class T, bool backward> int split_kernel(void* in, void* out, DftNode* d, void* work)
 {
     T **from = (T**)in, **to = (T**)out;
-    const int status = primitive(from[0], from[1], to[0], to[1], d->*plan_kinds[split_plan][sizeof(T) == 8].slot, work);
+    const int status = split_primitive<T, backward>(from[0], from[1], to[0], to[1],
+                                                    d->*plan_kinds[split_plan][sizeof(T) == 8].slot, work);
     const T scale = commit_scale<T, backward>(d);
     for (int part = 0; part < 2 && scale != 1; part++) signal::scale(to[part], d->length, scale);
     return zqr_dft_r7v_transfer_rvo_zqr_error(status);
@@ -53,34 +52,19 @@ template <int n, bool backward> int short_kernel(void* in, void* out, DftNode* d
 
 // ---- Real data
 
-template <class T> int real_forward(void* in, void* out, DftNode* d, void* work)
+template <class T, bool backward> int real_kernel(void* in, void* out, DftNode* d, void* work)
 {
     constexpr bool wide = sizeof(T) == 8;
-    const int status = d->real_primitives[wide][false](in, out, d->*plan_kinds[real_plan][wide].slot, work);
-    const T scale = commit_scale<T, false>(d);
-    // The imaginary part of the last value of an even length is 0.
-    if (scale != 1) signal::scale((T*)out, d->length + is_ccs(d), scale);
-    return zqr_dft_r7v_transfer_rvo_zqr_error(status);
-}
-
-template <class T, auto from_perm> int real_backward(void* in, void* out, DftNode* d, void* work)
-{
-    constexpr bool wide = sizeof(T) == 8;
-    const void* plan = d->*plan_kinds[real_plan][wide].slot;
+    const bool perm = backward && reads_perm(d);
+    const RealPrimitive primitive = perm ? real_primitives[wide][perm_order][backward] : d->real_primitives[wide][backward];
+    const int status = primitive(in, out, d->*plan_kinds[real_plan][wide].slot, work);
     T* x = (T*)out;
-    int status;
-    if (reads_perm(d)) {
-        status = from_perm(in, out, plan, work);
-    } else {
-        status = d->real_primitives[wide][true](in, out, plan, work);
-        if (d->packed_format == DFTI_CCS_FORMAT && leaves_spectrum(d, in, out)) x[d->length] = 0;
-    }
-    const T scale = commit_scale<T, true>(d);
-    if (scale != 1) signal::scale(x, d->length, scale);
+    if (backward && !perm && d->packed_format == DFTI_CCS_FORMAT && leaves_spectrum(d, in, out)) x[d->length] = 0;
+    const T scale = commit_scale<T, backward>(d);
+    // The imaginary part of the last value of an even length is 0.
+    if (scale != 1) signal::scale(x, d->length + (!backward && is_ccs(d)), scale);
     return zqr_dft_r7v_transfer_rvo_zqr_error(status);
 }
-
-} // namespace
 
 #define KERNEL(name, ...) ZQR_EXPORT_AS(zqr_dft_r7v_x##name, __VA_ARGS__)
 #define PAIR(suffix, T, form)                                                                    \
@@ -88,15 +72,12 @@ template <class T, auto from_perm> int real_backward(void* in, void* out, DftNod
     KERNEL(rvos_inv_##suffix, complex_kernel<T, true, form>)
 PAIR(64fc, double, ordered_plan) PAIR(32fc, float, ordered_plan)
 PAIR(rev_64fc, double, out_of_order_plan) PAIR(rev_32fc, float, out_of_order_plan)
-KERNEL(rvos_fwd_64f, split_kernel<double, false, zqr_dft_r7v_rvosDFTFwd_CToC_64f>)
-KERNEL(rvos_inv_64f, split_kernel<double, true, zqr_dft_r7v_rvosDFTInv_CToC_64f>)
-KERNEL(rvos_fwd_32f, split_kernel<float, false, zqr_dft_r7v_rvosDFTFwd_CToC_32f>)
-KERNEL(rvos_inv_32f, split_kernel<float, true, zqr_dft_r7v_rvosDFTInv_CToC_32f>)
+KERNEL(rvos_fwd_64f, split_kernel<double, false>) KERNEL(rvos_inv_64f, split_kernel<double, true>)
+KERNEL(rvos_fwd_32f, split_kernel<float, false>) KERNEL(rvos_inv_32f, split_kernel<float, true>)
 KERNEL(c_f2_1df, short_kernel<2, false>) KERNEL(c_f2_1db, short_kernel<2, true>)
 KERNEL(c_f4_1df, short_kernel<4, false>) KERNEL(c_f4_1db, short_kernel<4, true>)
-KERNEL(rvos_fwd_rtocomplex_64f, real_forward<double>) KERNEL(rvos_fwd_rtocomplex_32f, real_forward<float>)
-KERNEL(rvos_inv_complextor_64f, real_backward<double, zqr_dft_r7v_rvosDFTInv_PermToR_64f>)
-KERNEL(rvos_inv_complextor_32f, real_backward<float, zqr_dft_r7v_rvosDFTInv_PermToR_32f>)
+KERNEL(rvos_fwd_rtocomplex_64f, real_kernel<double, false>) KERNEL(rvos_inv_complextor_64f, real_kernel<double, true>)
+KERNEL(rvos_fwd_rtocomplex_32f, real_kernel<float, false>) KERNEL(rvos_inv_complextor_32f, real_kernel<float, true>)
 
 // Batches through plans were never built.
 static int no_batch() { return DFTI_ZQR_INTERNAL_ERROR; }

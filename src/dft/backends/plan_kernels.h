@@ -1,27 +1,15 @@
 // Dimension kernels that run a plan of the signal-processing layer and apply the dimension's scale.
 #pragma once
 
-#include "dft/dfti/node.h"
-
-extern "C" {
-#define ZQR_KERNELS(suffix, precision)                                                                  \
-    int zqr_dft_r7v_xrvos_fwd_##suffix##precision(void* in, void* out, zqr::dft::DftNode*, void* work);       \
-    int zqr_dft_r7v_xrvos_inv_##suffix##precision(void* in, void* out, zqr::dft::DftNode*, void* work);
-ZQR_KERNELS(, 64fc) ZQR_KERNELS(, 32fc) ZQR_KERNELS(rev_, 64fc) ZQR_KERNELS(rev_, 32fc) ZQR_KERNELS(, 64f) ZQR_KERNELS(, 32f)
-int zqr_dft_r7v_xrvos_fwd_rtocomplex_64f(void* in, void* out, zqr::dft::DftNode*, void* work);
-int zqr_dft_r7v_xrvos_fwd_rtocomplex_32f(void* in, void* out, zqr::dft::DftNode*, void* work);
-int zqr_dft_r7v_xrvos_inv_complextor_64f(void* in, void* out, zqr::dft::DftNode*, void* work);
-int zqr_dft_r7v_xrvos_inv_complextor_32f(void* in, void* out, zqr::dft::DftNode*, void* work);
-
-// Single complex lengths 2 and 4, without a plan.
-int zqr_dft_r7v_xc_f2_1df(void* in, void* out, zqr::dft::DftNode*, void* work);
-int zqr_dft_r7v_xc_f2_1db(void* in, void* out, zqr::dft::DftNode*, void* work);
-int zqr_dft_r7v_xc_f4_1df(void* in, void* out, zqr::dft::DftNode*, void* work);
-int zqr_dft_r7v_xc_f4_1db(void* in, void* out, zqr::dft::DftNode*, void* work);
-#undef ZQR_KERNELS
-}
+#include "dft/backends/plans.h"
 
 namespace zqr::dft {
+
+// They transform one line each, as DimensionKernel says. Split data have ordered plans only.
+template <class T, bool backward, PlanForm form> int complex_kernel(void* in, void* out, DftNode*, void* work);
+template <class T, bool backward> int split_kernel(void* in, void* out, DftNode*, void* work);
+template <class T, bool backward> int real_kernel(void* in, void* out, DftNode*, void* work);
+template <int n, bool backward> int short_kernel(void* in, void* out, DftNode*, void* work);  // single, n = 2 or 4
 
 template <class T, bool backward> T commit_scale(const DftNode* d)
 {
@@ -31,10 +19,11 @@ template <class T, bool backward> T commit_scale(const DftNode* d)
 
 // The spectrum of a real line is complex, or packed into reals in one of three orders. CCS is the complex one, with the
 // zero imaginary parts.
-inline bool is_ccs(const DftNode* d)
+inline int spectrum_format(const DftNode* d)
 {
-    return d->conjugate_even_storage == DFTI_COMPLEX_COMPLEX || d->packed_format == DFTI_CCS_FORMAT;
+    return d->conjugate_even_storage == DFTI_COMPLEX_COMPLEX ? DFTI_CCS_FORMAT : d->packed_format;
 }
+inline bool is_ccs(const DftNode* d) { return spectrum_format(d) == DFTI_CCS_FORMAT; }
 inline int half_length(const DftNode* d) { return d->length / 2 + 1; }
 inline int spectrum_length(const DftNode* d) { return is_ccs(d) ? 2 * half_length(d) : d->length; }
 

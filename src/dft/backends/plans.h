@@ -30,6 +30,22 @@ namespace zqr::dft {
 
 enum PlanForm { ordered_plan, out_of_order_plan, split_plan, real_plan };
 
+// Of real lines, by the order of their packed spectra.
+enum PackedFormat { ccs_order, pack_order, perm_order };
+#define ZQR_PAIR(order, precision)                                                                \
+    {zqr_dft_r7v_rvosDFTFwd_RTo##order##_##precision, zqr_dft_r7v_rvosDFTInv_##order##ToR_##precision}
+constexpr RealPrimitive real_primitives[2][3][2] = {  // [double][order][backward]
+    {ZQR_PAIR(CCS, 32f), ZQR_PAIR(Pack, 32f), ZQR_PAIR(Perm, 32f)},
+    {ZQR_PAIR(CCS, 64f), ZQR_PAIR(Pack, 64f), ZQR_PAIR(Perm, 64f)},
+};
+#undef ZQR_PAIR
+
+template <class T, bool backward> constexpr auto split_primitive = nullptr;
+template <> inline constexpr auto split_primitive<double, false> = zqr_dft_r7v_rvosDFTFwd_CToC_64f;
+template <> inline constexpr auto split_primitive<double, true> = zqr_dft_r7v_rvosDFTInv_CToC_64f;
+template <> inline constexpr auto split_primitive<float, false> = zqr_dft_r7v_rvosDFTFwd_CToC_32f;
+template <> inline constexpr auto split_primitive<float, true> = zqr_dft_r7v_rvosDFTInv_CToC_32f;
+
 // What a dimension does with its plans of one form and precision, and where it keeps them.
 struct PlanKind {
     int (*create)(void** plan, int length, int scaling, int hint);

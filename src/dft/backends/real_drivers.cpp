@@ -1,6 +1,8 @@
 // Real transforms over a batch: of any rank with complex spectra, of one or two dimensions with packed ones.
+#include "dft/backends/drivers.h"
 #include "dft/backends/lines.h"
 #include "dft/backends/plan_kernels.h"
+#include "dft/backends/real_sides.h"
 #include "signal/half_spectrum.h"
 
 namespace zqr::dft {
@@ -13,15 +15,15 @@ namespace {
 struct Side {
     int stride[7], dist;
 
-    template <int DftNode::*strides, int DftNode::*distance> static Side of(const DftNode* node)
+    static Side of(const DftNode* node, bool input)
     {
-        Side s = {{}, node->*distance};
+        Side s = {{}, input ? node->input_distance : node->output_distance};
         int k = 0;
-        for (const DftNode* d = node; d; d = d->next_dimension) s.stride[k++] = d->*strides;
+        for (const DftNode* d = node; d; d = d->next_dimension) s.stride[k++] = input ? d->in_stride : d->out_stride;
         return s;
     }
-    static Side input(const DftNode* node) { return of<&DftNode::in_stride, &DftNode::input_distance>(node); }
-    static Side output(const DftNode* node) { return of<&DftNode::out_stride, &DftNode::output_distance>(node); }
+    static Side reals(const DftNode* node, bool backward) { return of(node, reals_are_input(node, backward)); }
+    static Side spectrum(const DftNode* node, bool backward) { return of(node, !reals_are_input(node, backward)); }
 
     // Without gaps, from a first dimension of this length on.
     static Side dense(const DftNode* node, int rank, int first)
@@ -117,65 +119,6 @@ int backward_arrays(DftNode* node, int rank, const Cx<T>* in, const Side& from, 
     return status;
 }
 
-template <class T> int forward(DftNode* node, const T* in, Cx<T>* out, int count, void* work)
-{
-    if (count < 1) return 0;
-    const int rank = node->work_rank, n = node->length;
-    const Side from = Side::input(node), to = Side::output(node);
-    if (node->placement == DFTI_NOT_INPLACE || ((void*)in == out && lines_coincide(from, to, rank, count))) {
-        return forward_arrays(node, rank, in, from, out, to, count, work);
-    }
-    // The batch is read as a whole before any result is written.
-    const Side dense = Side::dense(node, rank, n);
-    const Scratch<T> copy(uint64_t(dense.dist) * count);
-    if (!copy) return DFTI_MEMORY_ERROR;
-    pass(node, rank, in, n, from, +copy, n, dense, count, copy_line<T>, no_kernels, nullptr);
-    return forward_arrays(node, rank, (const T*)copy, dense, out, to, count, work);
-}
-
-template <class T> int backward(DftNode* node, const Cx<T>* in, T* out, int count, void* work)
-{
-    if (count < 1) return 0;
-    const int rank = node->work_rank, m = half_length(node);
-    const Side from = Side::input(node), to = Side::output(node);
-    const bool in_place = node->placement == DFTI_INPLACE;
-    if (in_place ? (void*)in == out && lines_coincide(to, from, rank, count) : rank == 1) {
-        int status = 0;
-        if (rank > 1)
-            status = pass(node, rank, in, m, from, (Cx<T>*)in, m, from, count, nullptr, complex_backward<T>, work);
-        return status ? status : backward_lines(node, rank, in, from, out, to, count, work);
-    }
-    // One array at a time, unless the arrays of the batch overlap or interleave.
-    const int at_once = in_place || abs(from.dist) < abs(from.stride[0]) ? count : 1;
-    return backward_arrays(node, rank, in, from, out, to, count, at_once, work);
-}
-
-template <class T>
-int forward_plane(const T* in, Cx<T>* out, const int* in_stride, const int* in_dist, const int* out_stride,
-                  const int* out_dist, DftNode* node, void* work)
-{
-    return forward_arrays<T>(node, 2, in, {{*in_stride, *in_dist}, 0}, out, {{*out_stride, *out_dist}, 0}, 1, work);
-}
-// The rows go to the caller's array of dense complex rows, the columns from there to the output.
-template <class T>
-int forward_plane_through(const T* in, Cx<T>* out, const int* in_stride, const int* in_dist, const int* out_stride, int,
-                          Cx<T>* between, DftNode* node, void* work)
-{
-    const int m = half_length(node);
-    const Side dense = Side::dense(node, 2, m);
-    const int status = pass(node, 2, in, node->length, {{*in_stride, *in_dist}, 0}, between, m, dense, 1,
-                            node->kernels[real_kind<T>][0], no_kernels, work);
-    if (status) return status;
-    return pass<Cx<T>>(node, 2, between, m, dense, out, m, {{*out_stride, node->next_dimension->out_stride}, 0}, 1,
-                       nullptr, complex_forward<T>, work);
-}
-template <class T>
-int backward_plane(const Cx<T>* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride,
-                   const int* out_dist, DftNode* node, void* work)
-{
-    return backward_arrays<T>(node, 2, in, {{*in_stride, *in_dist}, 0}, out, {{*out_stride, *out_dist}, 0}, 1, 1, work);
-}
-
 // ---- Packed spectra, in a real array
 
 // Complex columns c of a plane, each element in two places: in a row of reals, or in a complex one.
@@ -219,18 +162,6 @@ int transform_pairs(const Pairs<T>& from, const Pairs<T>& to, int count, Dimensi
         });
     }
     return 0;
-}
-
-// The same for callers with a buffer of their own, which is not needed.
-template <class T, bool complex_source>
-int transform_pairs_at(T* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride,
-                       const int* out_dist, DftNode* node, DimensionKernel kernel, void*, void* work, int in_first,
-                       int out_first, int count)
-{
-    const auto from = complex_source ? Pairs<T>::in_complex(in, in_first, *in_stride, *in_dist)
-                                     : Pairs<T>::in_reals(in, in_first, *in_stride, *in_dist);
-    return transform_pairs(from, Pairs<T>::in_reals(out, out_first, *out_stride, *out_dist), count, kernel,
-                           node->next_dimension, work);
 }
 
 // Transforms lines between reals and their packed spectra.
@@ -288,7 +219,82 @@ int packed_plane(const T* in, T* out, const int* in_stride, const int* in_dist, 
                            {out, n, *out_stride, *out_dist}, rows, node->kernels[real_kind<T>][1], node, work);
 }
 
-template <class T, bool is_backward> int packed_out(DftNode* node, const T* in, T* out, int count, void* work)
+} // namespace
+
+// ---- Drivers
+
+template <class T> int transform_real(DftNode* node, const T* in, Cx<T>* out, int count, void* work)
+{
+    if (count < 1) return 0;
+    const int rank = node->work_rank, n = node->length;
+    const Side from = Side::reals(node, false), to = Side::spectrum(node, false);
+    if (node->placement == DFTI_NOT_INPLACE || ((void*)in == out && lines_coincide(from, to, rank, count))) {
+        return forward_arrays(node, rank, in, from, out, to, count, work);
+    }
+    // The batch is read as a whole before any result is written.
+    const Side dense = Side::dense(node, rank, n);
+    const Scratch<T> copy(uint64_t(dense.dist) * count);
+    if (!copy) return DFTI_MEMORY_ERROR;
+    pass(node, rank, in, n, from, +copy, n, dense, count, copy_line<T>, no_kernels, nullptr);
+    return forward_arrays(node, rank, (const T*)copy, dense, out, to, count, work);
+}
+
+template <class T> int transform_real_back(DftNode* node, const Cx<T>* in, T* out, int count, void* work)
+{
+    if (count < 1) return 0;
+    const int rank = node->work_rank, m = half_length(node);
+    const Side from = Side::spectrum(node, true), to = Side::reals(node, true);
+    const bool in_place = node->placement == DFTI_INPLACE;
+    if (in_place ? (void*)in == out && lines_coincide(to, from, rank, count) : rank == 1) {
+        int status = 0;
+        if (rank > 1)
+            status = pass(node, rank, in, m, from, (Cx<T>*)in, m, from, count, nullptr, complex_backward<T>, work);
+        return status ? status : backward_lines(node, rank, in, from, out, to, count, work);
+    }
+    // One array at a time, unless the arrays of the batch overlap or interleave.
+    const int at_once = in_place || abs(from.dist) < abs(from.stride[0]) ? count : 1;
+    return backward_arrays(node, rank, in, from, out, to, count, at_once, work);
+}
+
+template <class T>
+int transform_real_plane(const T* in, Cx<T>* out, const int* in_stride, const int* in_dist, const int* out_stride,
+                  const int* out_dist, DftNode* node, void* work)
+{
+    return forward_arrays<T>(node, 2, in, {{*in_stride, *in_dist}, 0}, out, {{*out_stride, *out_dist}, 0}, 1, work);
+}
+// The rows go to the caller's array of dense complex rows, the columns from there to the output.
+template <class T>
+static int transform_real_plane_through(const T* in, Cx<T>* out, const int* in_stride, const int* in_dist, const int* out_stride, int,
+                          Cx<T>* between, DftNode* node, void* work)
+{
+    const int m = half_length(node);
+    const Side dense = Side::dense(node, 2, m);
+    const int status = pass(node, 2, in, node->length, {{*in_stride, *in_dist}, 0}, between, m, dense, 1,
+                            node->kernels[real_kind<T>][0], no_kernels, work);
+    if (status) return status;
+    return pass<Cx<T>>(node, 2, between, m, dense, out, m, {{*out_stride, node->next_dimension->out_stride}, 0}, 1,
+                       nullptr, complex_forward<T>, work);
+}
+template <class T>
+int transform_real_plane_back(const Cx<T>* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride,
+                   const int* out_dist, DftNode* node, void* work)
+{
+    return backward_arrays<T>(node, 2, in, {{*in_stride, *in_dist}, 0}, out, {{*out_stride, *out_dist}, 0}, 1, 1, work);
+}
+
+// The same for callers with a buffer of their own, which is not needed.
+template <class T, bool complex_source>
+int transform_pairs_at(const T* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride,
+                       const int* out_dist, DftNode* node, DimensionKernel kernel, void*, void* work, int in_first,
+                       int out_first, int count)
+{
+    const auto from = complex_source ? Pairs<T>::in_complex((T*)in, in_first, *in_stride, *in_dist)
+                                     : Pairs<T>::in_reals((T*)in, in_first, *in_stride, *in_dist);
+    return transform_pairs(from, Pairs<T>::in_reals(out, out_first, *out_stride, *out_dist), count, kernel,
+                           node->next_dimension, work);
+}
+
+template <class T, bool is_backward> int transform_packed(DftNode* node, const T* in, T* out, int count, void* work)
 {
     const bool in_place = node->placement == DFTI_INPLACE;
     const int to_stride = in_place ? node->in_stride : node->out_stride,
@@ -308,21 +314,19 @@ template <class T, bool is_backward> int packed_out(DftNode* node, const T* in, 
     return status;
 }
 
-template <class T, bool is_backward> int packed(DftNode* node, T* data, int count, void* work)
+template <class T, bool is_backward> static int packed(DftNode* node, T* data, int count, void* work)
 {
-    return packed_out<T, is_backward>(node, data, data, count, work);
+    return transform_packed<T, is_backward>(node, data, data, count, work);
 }
-
-} // namespace
 
 #define EXPORT(name, ...) ZQR_EXPORT_AS(zqr_dft_r7v_x##name, __VA_ARGS__)
 #define PRECISION(r, c, T)                                                                      \
-    EXPORT(r##c##forward, forward<T>) EXPORT(r##c##forward_out, forward<T>)                     \
-    EXPORT(c##r##backward, backward<T>) EXPORT(c##r##backward_out, backward<T>)                 \
-    EXPORT(r##forward, packed<T, false>) EXPORT(r##forward_out, packed_out<T, false>)           \
-    EXPORT(r##backward, packed<T, true>) EXPORT(r##backward_out, packed_out<T, true>)           \
-    EXPORT(r##c##c##dft2d, forward_plane<T>) EXPORT(c##c##r##dft2d, backward_plane<T>)          \
-    EXPORT(r##c##c##dft2d_tmp, forward_plane_through<T>)                                        \
+    EXPORT(r##c##forward, transform_real<T>) EXPORT(r##c##forward_out, transform_real<T>)                     \
+    EXPORT(c##r##backward, transform_real_back<T>) EXPORT(c##r##backward_out, transform_real_back<T>)                 \
+    EXPORT(r##forward, packed<T, false>) EXPORT(r##forward_out, transform_packed<T, false>)           \
+    EXPORT(r##backward, packed<T, true>) EXPORT(r##backward_out, transform_packed<T, true>)           \
+    EXPORT(r##c##c##dft2d, transform_real_plane<T>) EXPORT(c##c##r##dft2d, transform_real_plane_back<T>)          \
+    EXPORT(r##c##c##dft2d_tmp, transform_real_plane_through<T>)                                        \
     EXPORT(r##c##dft2d, packed_plane<T, false>) EXPORT(c##r##dft2d, packed_plane<T, true>)      \
     ZQR_EXPORT_AS(zqr_dft_r7v_##c##r##_complex_for_real_by_row, transform_pairs_at<T, true>)
 PRECISION(s, c, float) PRECISION(d, z, double)

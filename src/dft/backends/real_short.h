@@ -17,7 +17,7 @@ template <class T, int n> int forward_line(void* in, void* out, DftNode* d, void
 {
     using X = Pack<Cx<T>>;
     constexpr int m = n / 2;
-    const PackedOrder at(d->packed_format, n);
+    const PackedOrder at(spectrum_format(d), n);
     const T scale = commit_scale<T, false>(d);
     const auto* from = (const Cx<T>*)in;
     auto* to = (T*)out;
@@ -48,7 +48,7 @@ template <class T, int n> int backward_line(void* in, void* out, DftNode* d, voi
 {
     using X = Pack<Cx<T>>;
     constexpr int m = n / 2;
-    const PackedOrder at(d->main_flag ? DFTI_PERM_FORMAT : d->packed_format, n);
+    const PackedOrder at(d->main_flag ? DFTI_PERM_FORMAT : spectrum_format(d), n);
     const T scale = commit_scale<T, true>(d);
     const auto* from = (const T*)in;
     auto* to = (Cx<T>*)out;

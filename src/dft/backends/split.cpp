@@ -1,37 +1,31 @@
-// Complex data in two arrays: transforms of several dimensions as lines along each, and lines in a batch of several levels
-// as a loop over the outermost one. The children are offered the same backends again.
+// Complex data in two arrays. Transforms of several dimensions are lines along each; lines in a batch of several levels are
+// a loop over the outermost one. Both have children that are offered the same backends again, until lines in an ordinary
+// batch are left: threads share those.
 #include "dft/backends/backend.h"
+#include "dft/backends/children.h"
+#include "dft/backends/drivers.h"
+#include "dft/backends/lines.h"
+#include "dft/backends/team.h"
 
 namespace zqr::dft {
 namespace {
 
 bool is_split(const DftNode* node)
 {
-    return node->forward_domain == DFTI_COMPLEX && node->complex_storage == DFTI_REAL_REAL &&
-           !(node->flags & four_step_child);
+    return node->forward_domain == DFTI_COMPLEX && node->complex_storage == DFTI_REAL_REAL;
 }
 
-// A one-dimensional transform that a parent configures and commits.
-int create_child(DftNode** child, const DftNode* parent, int length, int placement)
+int create_split_child(DftNode** child, const DftNode* parent, int length, int placement)
 {
-    if (const int status = zqr_dft_r7v_dfti_create_node(child, parent->precision, parent->forward_domain, 1, &length))
-        return status;
-    (*child)->backend_list = parent->backend_list;
+    if (const int status = create_child(child, parent, DFTI_COMPLEX, length)) return status;
     (*child)->complex_storage = DFTI_REAL_REAL;
     (*child)->placement = placement;
-    (*child)->thread_limit = parent->thread_limit;
-    (*child)->number_of_user_threads = parent->number_of_user_threads;
     return 0;
 }
 
 void* moved(const DftNode* node, void* data, int elements)
 {
     return (char*)data + elements * (node->precision == DFTI_DOUBLE ? 8 : 4);
-}
-
-template <bool backward> int run(DftNode* child, void* a1, void* a2, void* a3, void* a4)
-{
-    return (backward ? child->compute_backward : child->compute_forward)(child, a1, a2, a3, a4);
 }
 
 struct SplitLines {
@@ -45,7 +39,8 @@ struct SplitLines {
 
     int build(DftNode* node)
     {
-        if (const int status = create_child(&child, node, node->work_lengths[0].length, node->placement)) return status;
+        if (const int status = create_split_child(&child, node, node->work_lengths[0].length, node->placement))
+            return status;
         child->forward_scale = node->forward_scale;
         child->backward_scale = node->backward_scale;
         if (zqr_dft_r7v_Iotensor_copy(&child->work_lengths, &node->work_lengths, 0)) return DFTI_MEMORY_ERROR;
@@ -87,7 +82,7 @@ struct SplitDimensions {
             // The first goes to the output and applies the scales; the others work there.
             const bool moves = i == 0 && node->placement == DFTI_NOT_INPLACE;
             const int length = node->work_lengths[i].length;
-            if (const int status = create_child(&child[i], node, length, moves ? DFTI_NOT_INPLACE : DFTI_INPLACE))
+            if (const int status = create_split_child(&child[i], node, length, moves ? DFTI_NOT_INPLACE : DFTI_INPLACE))
                 return status;
             DftNode* c = child[i];
             if (i == 0) {
@@ -128,8 +123,46 @@ struct SplitDimensions {
     }
 };
 
+template <class T> struct SplitBatch {
+    DftNode* alone;  // the same lines on one thread
+    int threads;
+
+    static bool accepts(const DftNode* node)
+    {
+        return node->thread_count != 1 && is_split(node) && node->precision == precision_of<T> &&
+               node->work_lengths.rank == 1 && node->work_batch.rank == 1;
+    }
+
+    int build(DftNode* node)
+    {
+        // Short lines are too little work for a thread each.
+        constexpr int least = 256 / sizeof(T);
+        const int64_t n = node->work_lengths[0].length, count = node->work_batch[0].length;
+        threads = std::min<int64_t>(node->thread_count, n <= least ? n * count / least : count);
+        return create_twin(&alone, node);
+    }
+
+    void release() { if (alone) alone->destroy(alone); }
+
+    template <bool backward, bool out_of_place> int compute(DftNode* node, void* a1, void* a2, void* a3, void* a4)
+    {
+        if (threads <= 1) return run<backward>(alone, a1, a2, a3, a4);
+        return run_team(node, threads, [=, this](const Team& team) {
+            const auto [first, count] = team.part(node->number_of_transforms);
+            const int from = node->input_offset + first * node->input_distance,
+                      to = out_of_place ? node->output_offset + first * node->output_distance : from;
+            T *in[] = {(T*)a1 + from, (T*)a2 + from},
+              *out[] = {(T*)(out_of_place ? a3 : a1) + to, (T*)(out_of_place ? a4 : a2) + to};
+            const Scratch<char> work(alone->work_size);
+            return work ? transform_complex<T, backward, !out_of_place>(alone, in, out, count, work) : DFTI_MEMORY_ERROR;
+        });
+    }
+};
+
 } // namespace
 } // namespace zqr::dft
 
 ZQR_BACKEND(bkd_as2s_1_m, zqr::dft::SplitLines)
 ZQR_BACKEND(bkd_as2s_n_m, zqr::dft::SplitDimensions)
+ZQR_BACKEND(bkd_ds2s_1_1, zqr::dft::SplitBatch<double>)
+ZQR_BACKEND(bkd_ss2s_1_1, zqr::dft::SplitBatch<float>)

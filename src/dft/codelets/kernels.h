@@ -14,4 +14,7 @@ ZQR_EXPORT const CodeletKernels zqr_dft_r7v_zsmallradix_forward, zqr_dft_r7v_zsm
 // Null for lengths without a codelet.
 template <class T> DimensionKernel codelet_kernel(int n, bool backward);
 
+// The same with one more, of 128 numbers in double precision.
+template <class T> DimensionKernel line_kernel(int n, bool backward);
+
 } // namespace zqr::dft

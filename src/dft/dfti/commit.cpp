@@ -1,7 +1,7 @@
 // Offers a node to the backends of its kind, one after the other, and creates nodes with their list of backends.
 #include "dft/dfti/node.h"
 #include "services/core.h"
-#include <initializer_list>
+#include <algorithm>
 
 // X(precision, domain, their codes)
 #define KINDS(X)                                                              \
@@ -37,6 +37,9 @@ template <int (*commit)(DftNode*)> int commit_main(const BackendRecord* record, 
 
 template <int (*commit)(DftNode*)> constexpr BackendRecord legacy = {commit_main<commit>, nullptr};
 
+// It alone has nothing to detach.
+bool is_main(const BackendRecord* record) { return !record->detach; }
+
 // ---- Backends in the order in which they are asked
 
 template <const BackendRecord&... records>
@@ -69,14 +72,22 @@ int create(DftNode** handle, int precision, int domain, int rank, const int* len
     return status;
 }
 
-// Whether one side of a real in-place transform has twice the offset, strides and distance of the other: complex
-// numbers then lie where the reals do.
-bool twice(const DftNode* node, int Dimension::*small, int Dimension::*large, int small_offset, int large_offset)
+// Finds the reals of an in-place transform with complex spectra. False if these can't lie where the reals do.
+bool settle_real_side(DftNode* node)
 {
-    const auto fits = [=](const Dimension& d) { return (unsigned)(d.*large) == 2u * (d.*small); };
-    bool all = (unsigned)large_offset == 2u * small_offset;
-    for (int i = 1; i < node->work_rank; i++) all &= fits(node->work_lengths[i]);
-    return all && (node->number_of_transforms <= 1 || fits(node->work_batch[0]));
+    struct Fit { bool array, batch; };
+    const auto twice = [&](int offset, int other_offset, int Dimension::*stride, int Dimension::*other) {
+        const auto doubled = [](int large, int small) { return (unsigned)large == 2u * small; };
+        const auto fits = [&](const Dimension& d) { return doubled(d.*stride, d.*other); };
+        const Iotensor& n = node->work_lengths;
+        const bool array = doubled(offset, other_offset) && std::all_of(n.begin() + 1, n.end(), fits);
+        return Fit{array, array && (node->number_of_transforms <= 1 || fits(node->work_batch[0]))};
+    };
+    const Fit input = twice(node->input_offset, node->output_offset, &Dimension::in_stride, &Dimension::out_stride),
+              output = twice(node->output_offset, node->input_offset, &Dimension::out_stride, &Dimension::in_stride);
+    node->real_side = input.batch == output.batch ? either_side : input.batch ? input_side : output_side;
+    const bool dense = node->in_stride == 1 && node->out_stride == 1;  // others may interleave their transforms
+    return dense ? input.batch || output.batch : input.array || output.array;
 }
 
 } // namespace
@@ -97,10 +108,9 @@ int static_dt_commit(DftNode* node)
     node->out_stride = first.out_stride;
     node->work_rank = node->work_lengths.rank;
 
+    node->real_side = either_side;
     if (node->forward_domain == DFTI_REAL && node->placement == DFTI_INPLACE &&
-        node->conjugate_even_storage == DFTI_COMPLEX_COMPLEX && first.in_stride == 1 && first.out_stride == 1 &&
-        !twice(node, &Dimension::in_stride, &Dimension::out_stride, node->input_offset, node->output_offset) &&
-        !twice(node, &Dimension::out_stride, &Dimension::in_stride, node->output_offset, node->input_offset)) {
+        node->conjugate_even_storage == DFTI_COMPLEX_COMPLEX && !settle_real_side(node)) {
         return DFTI_INCONSISTENT_CONFIGURATION;
     }
 
@@ -108,13 +118,15 @@ int static_dt_commit(DftNode* node)
     node->thread_count = node->thread_limit ? node->thread_limit : ask(services.max_threads);
     node->commit_token = services.commit_token ? services.commit_token() : 0;
 
-    int status = DFTI_NO_ERROR;
-    for (auto backend = node->backend_list; backend && *backend; backend++) {
+    if (!node->backend_list || !*node->backend_list) return DFTI_NO_ERROR;
+    int status = DFTI_INCONSISTENT_CONFIGURATION;
+    for (auto backend = node->backend_list; *backend; backend++) {
+        if (node->flags & main_backend_only && !is_main(*backend)) continue;
         const int answer = (*backend)->commit(*backend, node);
         if (!answer) return DFTI_NO_ERROR;
-        if (!status || answer != backend_declines) status = answer;  // a failure says more than a later refusal
+        if (answer != backend_declines && answer != backend_declines_too) status = answer;
     }
-    return status == backend_declines ? DFTI_INCONSISTENT_CONFIGURATION : status;
+    return status;
 }
 
 int static_dfti_commit(DftNode* node)

@@ -70,8 +70,9 @@ struct NodeMethods {
 
 // Filled by the thread layer when it first sees a node.
 struct ThreadServices {
-    using Task = void (*)(int thread, int threads, void* argument);
-    using MeetingTask = void (*)(void* barrier, int thread, int threads, void* argument);
+    // Both return a DFTI status.
+    using Task = int (*)(int thread, int threads, void* argument);
+    using MeetingTask = int (*)(void* barrier, int thread, int threads, void* argument);
 
     int (*commit_token)();  // 0: no rules limit the threads of a commit
     void* unused1;
@@ -94,8 +95,14 @@ enum NodeFlags : unsigned {
     direct_call = 1,       // one transform, unit strides, one thread: the kernel alone will do
     single_plane = 2,      // one two-dimensional transform on one thread
     four_step_single = 4,  // one transform by the four-step method
-    four_step_child = 8,   // part of a four-step plan: only the main backend takes it
+    main_backend_only = 8, // part of another transform, which runs the kernels itself
 };
+
+// In place, the reals of a transform with complex spectra may be described as its input or as its output: theirs are twice
+// the offset, strides and distance. Where these are the same, the direction tells.
+enum RealSide : unsigned { either_side, input_side, output_side };
+
+template <class T> constexpr int precision_of = sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE;
 
 // Which of a dimension's kernels; also the order of the kernel slots.
 enum KernelKind { single_complex, double_complex, single_real, double_real };
@@ -168,7 +175,7 @@ struct DftNode {
     unsigned destroy_input_flags;
     unsigned reserved_a;
     unsigned main_flag;  // 1 when the backward real kernels read Perm order
-    unsigned reserved_b;
+    RealSide real_side;
     void* four_step_plan;
     void (*four_step_release)(DftNode*);
     int commit_token;

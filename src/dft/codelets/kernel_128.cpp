@@ -1,0 +1,21 @@
+// The longest line in straight-line code, apart from the others because of the time it takes to compile.
+#include "dft/backends/plan_kernels.h"
+#include "dft/codelets/kernels.h"
+#include "signal/codelets/instances.h"
+
+namespace zqr::dft {
+
+template <bool backward> static int kernel_128(void* in, void* out, DftNode* d, void*)
+{
+    transform_apart<128, true, double>({(const Cx<double>*)in, 1, 0}, {(Cx<double>*)out, 1, 0}, backward,
+                                       commit_scale<double, backward>(d));
+    return 0;
+}
+
+template <> DimensionKernel line_kernel<double>(int n, bool backward)
+{
+    return n != 128 ? codelet_kernel<double>(n, backward) : backward ? kernel_128<true> : kernel_128<false>;
+}
+template <> DimensionKernel line_kernel<float>(int n, bool backward) { return codelet_kernel<float>(n, backward); }
+
+} // namespace zqr::dft
