@@ -12,7 +12,7 @@ struct Shape {
     const char* against = "double";
 };
 
-template <class T> void transform_row(const Shape& s, int domain = DFTI_COMPLEX)
+template <class T> void transform_row(const Shape& s, int domain = DFTI_COMPLEX, bool split = false)
 {
     DFTI_DESCRIPTOR_HANDLE h;
     const int precision = sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE;
@@ -37,12 +37,13 @@ template <class T> void transform_row(const Shape& s, int domain = DFTI_COMPLEX)
         DftiSetValue(h, DFTI_INPUT_STRIDES, reals);
         DftiSetValue(h, DFTI_OUTPUT_STRIDES, complexes);
     }
+    if (split) DftiSetValue(h, DFTI_COMPLEX_STORAGE, DFTI_REAL_REAL);
     DftiCommitDescriptor(h);
     // Zeros: other numbers would grow or fade away, and those at the ends of the range are slow.
     const size_t size = 2 * size_t(points) * s.batch + 2;
     const auto x = bench::numbers<T>(size);
     std::fill_n(x.get(), size, T(0));
-    bench::row(s.name, 5 * points * std::log2(points) * s.batch, s.against, [=] { DftiComputeForward(h, x.get()); });
+    bench::row(s.name, 5 * points * std::log2(points) * s.batch, s.against, [=] { DftiComputeForward(h, x.get(), x.get() + size / 2); });
 }
 
 } // namespace
@@ -61,6 +62,9 @@ BENCH(dfti)
     transform_row<float>({"cfft 60, 1000 times", 1, {60}, 1000, 1, "single"});
     transform_row<float>({"cfft 60, 1000 interleaved", 1, {60}, 1000, 1000, "single"});
     transform_row<float>({"cfft 512 x 512", 2, {512, 512}, 1, 1, "single"});
+    // Real and imaginary parts in two arrays, against numbers in one.
+    transform_row<double>({"zfft 512 x 512 split", 2, {512, 512}, 1, 1, "zfft 512 x 512"}, DFTI_COMPLEX, true);
+    transform_row<float>({"cfft 512 x 512 split", 2, {512, 512}, 1, 1, "cfft 512 x 512"}, DFTI_COMPLEX, true);
     // The share is how many times faster than the complex transform a real one is.
     const Shape real_shapes[] = {
         {"dfft 60", 1, {60}, 1, 1, "zfft 60"}, {"dfft 1000", 1, {1000}, 1, 1, "zfft 1000"}, {"dfft 1024", 1, {1024}, 1, 1, "zfft 1024"},

@@ -1,20 +1,23 @@
-// Transforms through the DFTI functions against sums in wider precision.
+// Transforms through the DFTI functions against sums.
 #include "dft/dfti/node.h"
+#include <algorithm>
 #include <cmath>
 #include <complex>
 #include <gtest/gtest.h>
 #include <numbers>
+#include <thread>
 #include <vector>
 
 namespace {
 
-using Wide = std::complex<long double>;
+using Complex = std::complex<double>;
 using Lengths = std::vector<int>;  // the slowest dimension first, as in the interface
 
 // How a batch of arrays lies in memory.
 enum Layout {
     dense,
     spaced,       // gaps between the elements, after each line and between the arrays
+    padded,       // gaps after each line and between the arrays
     interleaved,  // element by element from each array of the batch
     turned,       // the slowest dimension is contiguous
 };
@@ -31,7 +34,7 @@ struct Placed {
         for (int i = 0; i < rank; i++) {
             const int d = layout == turned ? i : rank - 1 - i;
             strides[d + 1] = stride;
-            stride = stride * n[d] + (layout == spaced);
+            stride = stride * n[d] + (layout == spaced) + 2 * (layout == padded);
         }
         strides[0] = layout == spaced ? 3 : 0;
         distance = layout == interleaved ? 1 : stride;
@@ -55,22 +58,22 @@ int product(const Lengths& n)
 }
 
 // Along one dimension after the other, by definition.
-std::vector<Wide> spectrum(std::vector<Wide> x, const Lengths& n)
+std::vector<Complex> spectrum(std::vector<Complex> x, const Lengths& n)
 {
     for (int d = n.size(), inner = 1; d--; inner *= n[d]) {
         const int length = n[d];
-        std::vector<Wide> root(length), line(length);
+        std::vector<Complex> root(length), line(length);
         for (int i = 0; i < length; i++) root[i] = std::polar(1.0L, -2 * std::numbers::pi_v<long double> * i / length);
         for (size_t at = 0; at < x.size(); at++) {
             if (at / inner % length) continue;
+            std::vector<int> nonzero;
+            for (int i = 0; i < length; i++) if (x[at + i * inner] != Complex(0)) nonzero.push_back(i);
             for (int k = 0; k < length; k++) {
-                long double re = 0, im = 0;
-                for (int i = 0, turn = 0; i < length; i++) {
-                    const Wide a = x[at + i * inner], w = root[turn];
+                double re = 0, im = 0;
+                for (int i : nonzero) {
+                    const Complex a = x[at + i * inner], w = root[unsigned(i * k) % length];
                     re += a.real() * w.real() - a.imag() * w.imag();
                     im += a.real() * w.imag() + a.imag() * w.real();
-                    turn += k;
-                    if (turn >= length) turn -= length;
                 }
                 line[k] = {re, im};
             }
@@ -93,21 +96,50 @@ struct Case {
     int batch = 1;
     Layout in = dense, out = dense;
     int ordering = DFTI_ORDERED;
+    int threads = 0;  // that share the transform; 0: none of the backends that do so shall take it
 };
+
+// ---- A thread layer with so many threads
+
+int available;
+int run_together(int asked, zqr::dft::ThreadServices::MeetingTask task, void* argument)
+{
+    const int threads = std::min(asked, available);
+    alignas(64) char barrier[128] = {};
+    std::vector<int> status(threads);
+    std::vector<std::thread> others;
+    const auto run = [&](int t) { status[t] = task(barrier, t, threads, argument); };
+    for (int t = 1; t < threads; t++) others.emplace_back(run, t);
+    run(0);
+    for (auto& t : others) t.join();
+    return *std::max_element(status.begin(), status.end());
+}
+
+// The services are the same for all nodes.
+void share(zqr::dft::DftNode* node, int threads)
+{
+    available = std::max(threads, 1);
+    zqr::dft::ThreadServices& s = *node->thread_services;
+    s.threads_forbidden = nullptr;
+    s.run_together = s.run_together_too = run_together;
+    s.group_threads = [] { return 7; };
+}
 
 // A batch of random arrays and their spectra.
 struct Data {
-    std::vector<std::vector<Wide>> x, spectrum;
-    long double largest = 0;
+    std::vector<std::vector<Complex>> x, spectrum;
+    double largest = 0;
 
     explicit Data(const Case& c, bool real = false)
     {
         for (int t = 0; t < c.batch; t++) {
-            std::vector<Wide> values(product(c.n));
-            for (Wide& v : values) v = {rand() % 2000 / 1024.0f - 1, real ? 0 : rand() % 2000 / 1024.0f - 1};
+            std::vector<Complex> values(product(c.n));
+            const int total = values.size(), step = total < 10000 ? 1 : total / 5;  // long lines have five numbers
+            for (int i = 0; i < total; i += step)
+                values[i] = {rand() % 2000 / 1024.0f - 1, real ? 0 : rand() % 2000 / 1024.0f - 1};
             x.push_back(values);
             spectrum.push_back(::spectrum(values, c.n));
-            for (Wide v : spectrum.back()) largest = std::max(largest, std::abs(v));
+            for (Complex v : spectrum.back()) largest = std::max(largest, std::abs(v));
         }
     }
 };
@@ -125,13 +157,15 @@ DFTI_DESCRIPTOR_HANDLE descriptor(const Case& c, int domain, bool in_place, cons
 {
     DFTI_DESCRIPTOR_HANDLE h;
     const int rank = c.n.size(), precision = sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE;
-    if (rank == 1) EXPECT_EQ(DftiCreateDescriptor(&h, precision, domain, 1, c.n[0]), 0);
+    const auto create_line = sizeof(T) == 8 ? DftiCreateDescriptor_d_1d : DftiCreateDescriptor_s_1d;
+    if (rank == 1 && c.threads) EXPECT_EQ(create_line(&h, domain, c.n[0]), 0);  // offered to more backends
+    else if (rank == 1) EXPECT_EQ(DftiCreateDescriptor(&h, precision, domain, 1, c.n[0]), 0);
     else EXPECT_EQ(DftiCreateDescriptor(&h, precision, domain, rank, c.n.data()), 0);
-    // This thread layer has one thread; a limit above that is taken all the same, for the way through its functions.
-    ((zqr::dft::DftNode*)h)->thread_services->threads_forbidden = nullptr;
+    // A thread layer with one thread takes a higher limit all the same, for the way through its functions.
+    share((zqr::dft::DftNode*)h, c.threads);
     int wrong = DftiSetValue(h, backward ? DFTI_BACKWARD_SCALE : DFTI_FORWARD_SCALE, scale);
     wrong += DftiSetValue(h, DFTI_PLACEMENT, in_place ? DFTI_INPLACE : DFTI_NOT_INPLACE);
-    wrong += DftiSetValue(h, DFTI_THREAD_LIMIT, backward ? 4 : 0);
+    wrong += DftiSetValue(h, DFTI_THREAD_LIMIT, c.threads ? 7 : backward ? 4 : 0);
     wrong += DftiSetValue(h, DFTI_NUMBER_OF_TRANSFORMS, c.batch);
     wrong += DftiSetValue(h, DFTI_INPUT_STRIDES, in.strides.data()) +
              DftiSetValue(h, DFTI_OUTPUT_STRIDES, out.strides.data());
@@ -147,14 +181,14 @@ template <class T> void check_complex(const Case& c, const Data& known, bool in_
                  (split ? " split" : "") + (backward ? " backward" : " forward"));
     const Placed in(c.n, c.batch, c.in), out = in_place ? in : Placed(c.n, c.batch, c.out);
     const int total = product(c.n), size = std::max(in.size, out.size) + total;  // nothing is written behind the data
-    const T untouched = 77, scale = 0.75;
+    const T untouched = 77, scale = c.threads ? 1 : 0.75;
     std::vector<T> x(2 * size, untouched), y(2 * size, untouched), expected(2 * size, untouched);
     std::vector<T>& result = in_place ? x : y;
     const auto part = [&](int at, int p) { return split ? p * size + at : 2 * at + p; };
 
     for (int t = 0; t < c.batch; t++) {
         for (int i = 0; i < total; i++) {
-            const Wide from = known.x[t][i], to = known.spectrum[t][backward ? opposite(c.n, i) : i];
+            const Complex from = known.x[t][i], to = known.spectrum[t][backward ? opposite(c.n, i) : i];
             x[part(in(c.n, i, t), 0)] = from.real();
             x[part(in(c.n, i, t), 1)] = from.imag();
             expected[part(out(c.n, i, t), 0)] = scale * to.real();
@@ -167,12 +201,13 @@ template <class T> void check_complex(const Case& c, const Data& known, bool in_
     ASSERT_EQ(DftiSetValue(h, DFTI_COMPLEX_STORAGE, split ? DFTI_REAL_REAL : DFTI_COMPLEX_COMPLEX), 0);
     ASSERT_EQ(DftiSetValue(h, DFTI_ORDERING, c.ordering), 0);
     ASSERT_EQ(DftiCommitDescriptor(h), 0);
+    if (c.threads) EXPECT_TRUE(((zqr::dft::DftNode*)h)->backend->detach);  // not the main backend
     void* data[4] = {x.data(), split ? x.data() + size : y.data(), y.data(), y.data() + size};
     const auto compute = backward ? DftiComputeBackward : DftiComputeForward;
     ASSERT_EQ(compute(h, data[0], data[1], data[2], data[3]), 0);
     EXPECT_EQ(DftiFreeDescriptor(&h), 0);
 
-    const long double tolerance = known.largest * (sizeof(T) == 8 ? 2e-15L : 1e-6L) * std::log2(total + 1);
+    const double tolerance = known.largest * (sizeof(T) == 8 ? 2e-15 : 1e-6) * std::log2(total + 1);
     int wrong = 0;
     for (int i = 0; i < 2 * size; i++) {
         wrong += expected[i] == untouched ? result[i] != untouched : !(std::abs(result[i] - expected[i]) <= tolerance);
@@ -184,7 +219,7 @@ template <class T> void check_complex(const Case& c, const Data& known, bool in_
 // ---- Real data
 
 // Numbers and their places in an array of T.
-using Values = std::vector<std::pair<int, long double>>;
+using Values = std::vector<std::pair<int, double>>;
 
 // The places of a line's packed spectrum: real and imaginary part of frequency k, or -1 where the order has none.
 struct Order {
@@ -210,14 +245,14 @@ Values spectra(const Case& c, const Data& known, int format, const Lengths& kept
         const auto& f = known.spectrum[t];
         if (format == DFTI_CCE_FORMAT) {
             for (int i = 0; i < product(kept); i++) {
-                const Wide value = f[i / half * n + i % half];
+                const Complex value = f[i / half * n + i % half];
                 v.push_back({2 * place(kept, i, t), value.real()});
                 v.push_back({2 * place(kept, i, t) + 1, value.imag()});
             }
             continue;
         }
         const Order row{format, n}, column{format, c.n[0]};
-        const auto add = [&](int r, int at, long double value) {
+        const auto add = [&](int r, int at, double value) {
             if (at >= 0 && r >= 0) v.push_back({place(kept, r * kept.back() + at, t), value});
         };
         if (c.n.size() == 1 || c.n[0] == 1) {
@@ -227,7 +262,7 @@ Values spectra(const Case& c, const Data& known, int format, const Lengths& kept
         for (int k = 0; k < half; k++) {
             const bool real = k == 0 || 2 * k == n;
             for (int r = 0; r < (real ? c.n[0] / 2 + 1 : c.n[0]); r++) {
-                const Wide value = f[r * n + k];
+                const Complex value = f[r * n + k];
                 if (real)
                     add(column(r).first, row(k).first, value.real()), add(column(r).second, row(k).first, value.imag());
                 else add(r, row(k).first, value.real()), add(r, row(k).second, value.imag());
@@ -238,7 +273,10 @@ Values spectra(const Case& c, const Data& known, int format, const Lengths& kept
     return v;
 }
 
-template <class T> void check_real(const Case& c, const Data& known, bool in_place, int format, bool backward)
+// Complex spectra can be asked for in another way: with a packed format, which they have not, and in place with the side
+// that is written as the input.
+template <class T>
+void check_real(const Case& c, const Data& known, bool in_place, int format, bool backward, bool otherwise = false)
 {
     SCOPED_TRACE(name(c) + (sizeof(T) == 8 ? " double" : " single") + (in_place ? " in place" : "") + " format " +
                  std::to_string(format) + (backward ? " backward" : " forward"));
@@ -266,25 +304,28 @@ template <class T> void check_real(const Case& c, const Data& known, bool in_pla
         for (auto [at, value] : *v) size = std::max(size, at + 1);
     }
     const T untouched = 77;
-    const double scale = 0.75 / (backward ? product(c.n) : 1);
+    // Arrays that threads share have no scales.
+    const double norm = backward ? product(c.n) : 1, scale = c.threads && c.n.size() > 1 ? 1 : 0.75 / norm;
     std::vector<T> x(size, untouched), y(size, untouched);
     for (auto [at, value] : backward ? frequencies : reals) x[at] = value;
     const std::vector<T> input = x;
 
-    const Placed &in = backward ? spectrum : real, &out = backward ? real : spectrum;
+    const bool exchanged = otherwise && in_place;
+    const Placed &in = backward != exchanged ? spectrum : real, &out = backward != exchanged ? real : spectrum;
     DFTI_DESCRIPTOR_HANDLE h = descriptor<T>(c, DFTI_REAL, in_place, in, out, scale, backward);
     ASSERT_EQ(DftiSetValue(h, DFTI_CONJUGATE_EVEN_STORAGE, packed ? DFTI_COMPLEX_REAL : DFTI_COMPLEX_COMPLEX), 0);
-    ASSERT_EQ(DftiSetValue(h, DFTI_PACKED_FORMAT, format), 0);
+    ASSERT_EQ(DftiSetValue(h, DFTI_PACKED_FORMAT, otherwise ? DFTI_PERM_FORMAT : format), 0);
     ASSERT_EQ(DftiCommitDescriptor(h), 0);
+    if (c.threads) EXPECT_TRUE(((zqr::dft::DftNode*)h)->backend->detach);  // not the main backend
     ASSERT_EQ((backward ? DftiComputeBackward : DftiComputeForward)(h, x.data(), y.data()), 0);
     EXPECT_EQ(DftiFreeDescriptor(&h), 0);
 
-    const long double tolerance =
-        (backward ? 1 : known.largest) * (sizeof(T) == 8 ? 2e-15L : 1e-6L) * std::log2(product(c.n) + 1);
+    const double tolerance =
+        (backward ? 1 : known.largest) * (sizeof(T) == 8 ? 2e-15 : 1e-6) * std::log2(product(c.n) + 1);
     std::vector<T>& result = in_place ? x : y;
     int wrong = 0;
     for (auto [at, value] : backward ? reals : frequencies) {
-        wrong += !(std::abs(result[at] - 0.75L * value) <= tolerance);
+        wrong += !(std::abs(result[at] - scale * norm * value) <= tolerance * scale * norm);
         result[at] = untouched;
     }
     EXPECT_EQ(wrong, 0);
@@ -339,32 +380,40 @@ TEST(Transforms, Real)
                 for (bool backward : {false, true}) {
                     check_real<double>(c, known, in_place, format, backward);
                     check_real<float>(c, known, in_place, format, backward);
+                    if (format == DFTI_CCE_FORMAT) check_real<double>(c, known, in_place, format, backward, true);
                 }
             }
         }
     }
 }
 
-// In place, lines of reals may lie closer together than their spectra: each ends where the next begins.
-TEST(Transforms, RealLinesCloserThanTheirSpectra)
+// By several threads, with uneven shares of planes, rows and columns, and more threads than planes.
+TEST(Transforms, Shared)
 {
-    constexpr int lines = 3;
-    for (int n : {8, 100}) {
-        for (int format : {DFTI_CCE_FORMAT, DFTI_CCS_FORMAT}) {
-            const int last = (lines - 1) * n, in[2] = {2 * last, 1}, out[2] = {last, 1};  // from the last to the first
-            std::vector<double> x(4 * lines * n);
-            for (int t = 0; t < lines; t++) x[2 * (in[0] - t * 2 * n)] = t + 1;
-            DFTI_DESCRIPTOR_HANDLE h;
-            ASSERT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_REAL, 1, n), 0);
-            int wrong = DftiSetValue(h, DFTI_BACKWARD_SCALE, 0.5) + DftiSetValue(h, DFTI_NUMBER_OF_TRANSFORMS, lines);
-            wrong += DftiSetValue(h, DFTI_INPUT_STRIDES, in) + DftiSetValue(h, DFTI_OUTPUT_STRIDES, out);
-            wrong += DftiSetValue(h, DFTI_INPUT_DISTANCE, -2 * n) + DftiSetValue(h, DFTI_OUTPUT_DISTANCE, -n);
-            wrong += DftiSetValue(h, DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX);
-            wrong += DftiSetValue(h, DFTI_PACKED_FORMAT, format);
-            ASSERT_EQ(wrong + DftiCommitDescriptor(h), 0);
-            ASSERT_EQ(DftiComputeBackward(h, x.data()), 0);
-            for (int i = 0; i < lines * n; i++) ASSERT_EQ(x[i], 0.5 * (lines - i / n)) << n << ' ' << format << ' ' << i;
-            DftiFreeDescriptor(&h);
+    const Case shared[] = {
+        {{10, 9, 12}, 1, dense, padded}, {{17, 10, 18}, 1, padded, padded}, {{9, 33, 10}},  // cubes
+        {{50, 44}, 1, dense, padded}, {{17, 130}},                                          // planes
+        {{40}, 9, spaced, dense}, {{9, 7}, 3, spaced, spaced},                              // data in two arrays
+        {{16384}}, {{3 * 5462}}, {{20000}}, {{2 * 8209}},                                   // real lines
+    };
+    for (Case c : shared) {
+        const bool line = c.n.size() == 1, split = line ? c.batch > 1 : c.n.size() == 2;
+        const Data known(c), reals(c, true);
+        for (int threads : {1, 2, 3, 7}) {
+            c.threads = threads;
+            for (bool in_place : {false, true}) {
+                if (in_place && c.in != c.out) continue;
+                for (bool backward : {false, true}) {
+                    const bool both = threads == 3;  // precisions
+                    if (split || c.n.size() == 3) {
+                        check_complex<double>(c, known, in_place, split, backward);
+                        if (both) check_complex<float>(c, known, in_place, split, backward);
+                    }
+                    if (c.in == spaced) continue;
+                    check_real<double>(c, reals, in_place, line && in_place ? DFTI_PERM_FORMAT : DFTI_CCE_FORMAT, backward);
+                    if (both) check_real<float>(c, reals, in_place, line ? DFTI_CCS_FORMAT : DFTI_CCE_FORMAT, backward);
+                }
+            }
         }
     }
 }

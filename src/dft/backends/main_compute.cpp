@@ -69,7 +69,7 @@ template <class T, bool backward, bool out_of_place> int compute_real(DftNode* n
     const Scratch<char> work(node->work_size);
     if (!work) return DFTI_MEMORY_ERROR;
 
-    const auto [reals, spectrum] = real_data<T>(node, backward, a1, a2);
+    const auto [reals, spectrum] = real_data<T, backward, out_of_place>(node, a1, a2);
     void *in = backward ? (void*)spectrum : reals, *out = backward ? (void*)reals : spectrum;
     if (node->flags & direct_call && (out_of_place || in == out)) {
         return node->kernels[real_kind<T>][backward](in, out, node, work);

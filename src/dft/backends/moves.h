@@ -27,10 +27,11 @@ template <class Step> ZQR_INLINE void for_each_element(int n, int m, int stride,
     m == 8 ? together(8) : m == 16 ? together(16) : together(m);
 }
 
-// Lines that are neighbours are the columns of a matrix: registers turn it. That halves the time of planes of floats.
+// Lines that are neighbours are the columns of a matrix. Registers turn one of reals: a third of the time of planes of
+// floats.
 template <class Element, class Unit> constexpr bool turns(int m, int stride, int dist)
 {
-    return std::is_same_v<Element, Unit> && m > 1 && stride > 0 && dist == 1;
+    return std::is_same_v<Element, Unit> && !is_complex<Element> && m > 1 && stride > 0 && dist == 1;
 }
 template <class T> void turn(int rows, int columns, const T* from, int step, T* to, int to_step)
 {

@@ -12,18 +12,18 @@ inline bool reals_are_input(const DftNode* node, bool backward)
 }
 
 // The first elements of both. Offsets count elements of their side; packed spectra are reals too.
-template <class T> std::pair<T*, Cx<T>*> real_data(const DftNode* node, bool backward, void* from, void* to)
+template <class T, bool backward, bool out_of_place>
+std::pair<T*, Cx<T>*> real_data(const DftNode* node, void* from, void* to)
 {
-    const bool in_place = node->placement == DFTI_INPLACE;
     if (node->conjugate_even_storage == DFTI_COMPLEX_REAL) {
-        T *in = (T*)from + node->input_offset, *out = in_place ? in : (T*)to + node->output_offset;
+        T *in = (T*)from + node->input_offset, *out = out_of_place ? (T*)to + node->output_offset : in;
         return {backward ? out : in, (Cx<T>*)(backward ? in : out)};
     }
-    if (in_place) to = from;
-    if (backward) std::swap(from, to);
     const bool input = reals_are_input(node, backward);
-    return {(T*)from + (input ? node->input_offset : node->output_offset),
-            (Cx<T>*)to + (input ? node->output_offset : node->input_offset)};
+    const int reals = input ? node->input_offset : node->output_offset,
+              spectrum = input ? node->output_offset : node->input_offset;
+    if (!out_of_place) to = from;
+    return {(T*)(backward ? to : from) + reals, (Cx<T>*)(backward ? from : to) + spectrum};
 }
 
 } // namespace zqr::dft

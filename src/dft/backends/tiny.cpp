@@ -1,6 +1,7 @@
 // Batches of small squares and cubes without scaling: a codelet for each dimension, and no plan but where the data lie.
 #include "dft/backends/backend.h"
 #include "dft/backends/lines.h"
+#include "dft/backends/real_sides.h"
 #include <algorithm>
 #include <climits>
 
@@ -85,6 +86,7 @@ template <class Step> int share_out(const DftNode* node, int threads, int count,
         const auto& [step, count] = *(const Batch*)argument;
         const int each = count / threads, more = count % threads, first = thread * each + std::min(thread, more);
         step(thread, first, first + each + (thread < more));
+        return 0;
     };
     return node->thread_services->run(threads, task, &batch);
 }
@@ -140,8 +142,7 @@ public:
                     passes.run(in.template array<Cx<T>>(from, t), (out_of_place ? out : in).template array<Cx<T>>(to, t));
             });
         } else {
-            // In place the strides serve both directions: those of the reals are twice the others.
-            const bool reals_first = out_of_place ? !backward : in.row == 2 * out.row;
+            const bool reals_first = reals_are_input(node, backward);
             const Side reals = reals_first ? in : out, spectra = reals_first ? out : in;
             if constexpr (!backward) {
                 return share_out(node, threads, count, [=](int, int first, int end) {

@@ -7,8 +7,10 @@ namespace zqr::dft {
 
 template <bool backward> static int kernel_128(void* in, void* out, DftNode* d, void*)
 {
-    transform_apart<128, true, double>({(const Cx<double>*)in, 1, 0}, {(Cx<double>*)out, 1, 0}, backward,
-                                       commit_scale<double, backward>(d));
+    with_scale(commit_scale<double, backward>(d), [=](auto scale) ZQR_LAMBDA {
+        transform_apart<128, Form::contiguous, double>({(const Cx<double>*)in, 1, 0}, {(Cx<double>*)out, 1, 0}, backward,
+                                                       scale);
+    });
     return 0;
 }
 

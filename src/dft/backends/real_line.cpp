@@ -1,0 +1,175 @@
+// Long real lines on several threads, or longer than the main backend takes. The n = n1 n2 numbers are a matrix of n2 rows.
+// Its columns are real lines; number f of all their spectra, turned by exp(-2 pi i f t / n) in column t, is a complex line,
+// whose spectrum is every n2-th number of the result from number f on.
+#include "dft/backends/backend.h"
+#include "dft/backends/children.h"
+#include "dft/backends/chirp.h"
+#include "dft/backends/lines.h"
+#include "dft/backends/real_sides.h"
+#include "dft/backends/team.h"
+#include <tuple>
+
+namespace zqr::dft {
+namespace {
+
+// n2 is even, and n1 at most 512 unless the smallest prime factor is larger.
+std::pair<int, int> split(int n)
+{
+    int n1 = 1, n2 = 2, rest = n / 2;
+    for (int p : {3, 5}) {
+        if (rest % (p * p) == 0) n1 *= p, n2 *= p, rest /= p * p;
+    }
+    for (int p = 2; rest > 1;) {
+        if (p > rest / p) p = rest;  // a prime
+        if (rest % p) {
+            p++;
+            continue;
+        }
+        rest /= p;
+        (n1 < n2 && (n1 == 1 || int64_t(p) * n1 <= 512) ? n1 : n2) *= p;
+    }
+    return {n1, n2};
+}
+
+template <class T> struct RealLine {
+    int n, n1, n2, half, pitch;  // the spectra of the columns are half + 1 rows
+    DftNode *columns, *rows;
+    Cx<T>* table;
+
+    static bool accepts(const DftNode* node)
+    {
+        const Iotensor& t = node->work_lengths;
+        const int n = t[0].length;
+        const bool power_of_two = (n & (n - 1)) == 0;
+        const int longest_alone = 1 << ((power_of_two ? 27 : 25) - (sizeof(T) == 8));
+        return node->precision == precision_of<T> && node->forward_domain == DFTI_REAL &&
+               spectrum_format(node) != DFTI_PACK_FORMAT && t.rank == 1 && node->work_batch[0].length == 1 &&
+               t[0].in_stride == 1 && t[0].out_stride == 1 && n % 2 == 0 && n >= 16384 &&
+               (node->thread_count > 1 || n > longest_alone);
+    }
+
+    int build(DftNode* node)
+    {
+        n = node->work_lengths[0].length;
+        std::tie(n1, n2) = split(n);
+        half = n2 / 2;
+        pitch = padded<T>(n1);
+        if (!(table = chirp_table<T>(4ll * n, half, int64_t(n1) + half))) return DFTI_MEMORY_ERROR;
+        if (const int status = create_child(&columns, node, DFTI_REAL, n2)) return status;
+        columns->conjugate_even_storage = DFTI_COMPLEX_COMPLEX;
+        columns->forward_scale = node->forward_scale;
+        columns->backward_scale = node->backward_scale;
+        if (const int status = commit_alone(columns)) return status;
+        const int status = create_child(&rows, node, DFTI_COMPLEX, n1);
+        return status ? status : commit_alone(rows);
+    }
+
+    void release()
+    {
+        for (DftNode* child : {columns, rows}) if (child) child->destroy(child);
+        zqr_serv_free(table);
+    }
+
+    template <bool backward, bool out_of_place> int compute(DftNode* node, void* a1, void* a2, void*, void*)
+    {
+        const auto [x, y] = real_data<T, backward, out_of_place>(node, a1, a2);
+        const Work<Cx<T>> memory((half + 1ull) * pitch);
+        Cx<T>* const spectra = memory;
+        if (!spectra) return DFTI_MEMORY_ERROR;
+        const bool perm = spectrum_format(node) == DFTI_PERM_FORMAT;
+        return run_team(node, node->thread_count, [&, x = x, y = y](const Team& team) {
+            // Without it the kernels have to find some: nobody may leave while others wait.
+            const Scratch<char> work(std::max(columns->dimension_work_size, rows->dimension_work_size));
+            const auto [t, count] = team.part(n1, together);
+            const auto transform_columns = [&] {
+                const DimensionKernel kernel = columns->kernels[real_kind<T>][backward];
+                const Lines<T> reals = {x + t, n2, n1, 1};
+                const Lines<Cx<T>> column = {spectra + t, half + 1, pitch, 1};
+                if constexpr (backward)
+                    return run_lines<Cx<T>, T>({column.data, column.n, pitch, 1}, reals, count, kernel, columns, work);
+                else return run_lines<T, Cx<T>>({reals.data, n2, n1, 1}, column, count, kernel, columns, work);
+            };
+            Status status;
+            status |= backward ? transform_rows<true>(team, y, perm, spectra, work) : transform_columns();
+            team.meet();
+            if (!status) status |= backward ? transform_columns() : transform_rows<false>(team, y, perm, spectra, work);
+            return status;
+        });
+    }
+
+private:
+    static constexpr int together = 128 / sizeof(Cx<T>);
+
+    // This thread's part of the complex lines, between the rows and half of the spectrum.
+    template <bool backward> int transform_rows(const Team& team, Cx<T>* y, bool perm, Cx<T>* spectra, void* work) const
+    {
+        const int block = std::clamp((1 << 18) / pitch, 1, together);
+        const Scratch<Cx<T>> lines(uint64_t(std::max(block, 2)) * pitch);
+        if (!lines) return DFTI_MEMORY_ERROR;
+        int status = 0;
+        const auto transform = [&](int f, Cx<T>* line) {
+            Cx<T>* row = spectra + f * pitch;
+            if (!backward) turn<false>(f, row, line);
+            if (!status) status = rows->kernels[complex_kind<T>][backward](line, line, rows, work);
+            if (backward) turn<true>(f, line, row);
+        };
+
+        const auto [first, count] = team.part(half - 1, together);
+        for (int f = first + 1; f <= first + count && !status; f += block) {
+            const int m = std::min(block, first + count + 1 - f);
+            // What lies beyond the middle is found from the other end, conjugated.
+            const int direct = (n1 + 1) / 2, mirrored = n1 - direct;
+            Cx<T>* const other = y + (n - f - n2 * direct);
+            const auto conjugate = [&] {
+                for (Cx<T>* line = lines; line < lines + m * pitch; line += pitch)
+                    for (int k = direct; k < n1; k++) line[k] = conj(line[k]);
+            };
+            if (backward) {
+                gather_lines(direct, m, +lines, pitch, y + f, n2, 1);
+                gather_lines(mirrored, m, lines + direct, pitch, other, -n2, -1);
+                conjugate();
+            }
+            for (int r = 0; r < m; r++) transform(f + r, lines + r * pitch);
+            if (!backward) {
+                conjugate();
+                scatter_lines(direct, m, +lines, pitch, y + f, n2, 1);
+                scatter_lines(mirrored, m, lines + direct, pitch, other, -n2, -1);
+            }
+        }
+
+        // The first and the last line are real, and have the real numbers of the spectrum.
+        if (!team.leads() || status) return status;
+        T& middle = perm ? y[0].im : y[n / 2].re;
+        for (int f : {0, half}) {
+            Cx<T>* const line = lines + (f ? pitch : 0);
+            if (backward) for (int k = 0; k < n1; k++) {
+                const int i = f + k * n2;
+                line[k] = i == 0 ? Cx<T>(y[0].re) : 2 * i == n ? Cx<T>(middle) : 2 * i < n ? y[i] : conj(y[n - i]);
+            }
+            transform(f, line);
+        }
+        if (!backward) {
+            for (int f : {0, half}) for (int i = f; 2 * i < n; i += n2) y[i] = lines[(f ? pitch : 0) + i / n2];
+            const T last = n1 % 2 ? lines[pitch + n1 / 2].re : lines[n1 / 2].re;
+            y[0].im = 0;
+            if (!perm) y[n / 2].im = 0;
+            middle = last;
+        }
+        return status;
+    }
+
+    template <bool backward> void turn(int f, const Cx<T>* from, Cx<T>* to) const
+    {
+        const Cx<T>* const chirp = table + half;
+        sweep<Cx<T>>(n1, 0, [&](auto at) {
+            const auto x = at.load(from), sum = at.load(chirp + f), difference = at.load(chirp - f);
+            at.store(to, backward ? conj(sum) * x * difference : conj(difference) * x * sum);
+        });
+    }
+};
+
+} // namespace
+} // namespace zqr::dft
+
+ZQR_BACKEND(par_1d_r2c_d, zqr::dft::RealLine<double>)
+ZQR_BACKEND(par_1d_r2c_s, zqr::dft::RealLine<float>)
