@@ -26,40 +26,70 @@ template <class T> struct BatchNormalization : DnnPrimitive {
     }
 };
 
-// n sums over the elements of a channel. add(at, sums) adds the terms of an element or of a register.
-template <class T, int n, class Add> std::array<T, n> totals(const Walk& channel, const Add& add)
+// One channel, or as many as a register has numbers where they lie side by side. Registers then hold a number of each
+// channel, else numbers of one channel.
+template <class T, bool several> struct Channels : At<T, several> {
+    const Walk& walk;  // the elements of the first
+
+    // What an array holds for the channels, in all lanes.
+    Pack<T> of(const T* x) const { return several ? this->load(x) : all(x[this->i]); }
+
+    // n sums over the elements. add(at, sums) adds the terms of an element or of a register.
+    template <int n, class Add> std::array<Pack<T>, n> totals(const Add& add) const
+    {
+        constexpr int side_by_side = 4 / n;  // so that no addition waits for the one before it
+        constexpr int taken = several ? 1 : Pack<T>::size;
+        std::array<Pack<T>, n> total = {};
+        walk.each([&](int begin, int, int length, int step, int) {
+            Pack<T> sum[side_by_side][n] = {}, rest[n] = {};
+            int k = 0;
+            if (several || step == 1) for (; k <= length - side_by_side * taken; k += side_by_side * taken) {
+                unroll<side_by_side>([&](auto i) ZQR_LAMBDA {
+                    add(At<T, true>{begin + (k + i * taken) * step}, sum[i]);
+                });
+            }
+            for (; k < length; k++) {
+                Pack<T> one[n] = {};
+                add(At<T, several>{begin + k * step}, one);
+                for (int i = 0; i < n; i++) rest[i] += several ? one[i] : all(one[i].first());
+            }
+            for (int i = 0; i < n; i++) {
+                for (int j = 1; j < side_by_side; j++) sum[0][i] += sum[j][i];
+                if (!several) join(sum[0][i]);
+                total[i] += sum[0][i] + rest[i];
+            }
+        });
+        return total;
+    }
+
+    // y becomes f(at), element by element or register by register.
+    template <class F> void fill(T* y, const F& f) const
+    {
+        walk.each([&](int begin, int, int n, int step, int) {
+            const auto one = [&](auto at) {
+                at.i += begin;
+                at.store(y, f(at));
+            };
+            if (several) for (int k = 0; k < n; k++) one(At<T, true>{k * step});
+            else each<T>(n, step, y + begin, step, [&](auto at, auto) { one(at); });
+        });
+    }
+};
+
+// Calls f(channels) for all channels, shared among threads.
+template <class T, class F> void for_channels(const BatchNormalization<T>* p, const F& f)
 {
-    constexpr int size = Pack<T>::size, side_by_side = 4 / n;  // so that no addition waits for the one before it
-    std::array<T, n> total = {};
-    channel.each([&](int begin, int, int length, int step, int) {
-        Pack<T> sum[side_by_side][n] = {};
-        int k = 0;
-        if (step == 1) for (; k <= length - side_by_side * size; k += side_by_side * size) {
-            unroll<side_by_side>([&](auto i) ZQR_LAMBDA { add(At<T, true>{begin + k + i * size}, sum[i]); });
-        }
-        for (int i = 0; i < n; i++) {
-            for (int j = 1; j < side_by_side; j++) sum[0][i] += sum[j][i];
-            join(sum[0][i]);
-            total[i] += sum[0][i].first();
-        }
-        for (; k < length; k++) {
-            Pack<T> one[n] = {};
-            add(At<T, false>{begin + k * step}, one);
-            for (int i = 0; i < n; i++) total[i] += one[i].first();
-        }
+    share<T>(p->channels.n, [&](unsigned begin, unsigned end, unsigned) {
+        const auto some = [&](auto at) { f(Channels<T, at.whole>{{int(begin) + at.i}, p->channel}); };
+        if (p->channels.inside == 1) sweep<T>(end - begin, 0, some);
+        else for (unsigned c = 0; c < end - begin; c++) some(At<T, false>{int(c)});
     });
-    return total;
 }
 
-// y becomes f(at), element by element or register by register.
-template <class T, class F> void fill(const Walk& channel, T* y, const F& f)
+template <class T> Pack<T> inverse_root(Pack<T> v)
 {
-    channel.each([&](int begin, int, int n, int step, int) {
-        each<T>(n, step, y + begin, step, [&](auto at, auto) {
-            at.i += begin;
-            at.store(y, f(at));
-        });
-    });
+    for (int k = 0; k < v.size; k++) v.v[k] = 1 / std::sqrt(v.v[k]);
+    return v;
 }
 
 // The statistics of version 1 lie in the workspace, with the inverse of the deviation in place of the variance.
@@ -69,27 +99,24 @@ int normalize(BatchNormalization<T>* p, const T* x, T* y, const T*, const T* sca
               T* workspace)
 {
     const unsigned channels = p->channels.n;
-    const T count = p->channel.shape[0].elements();
-    share<T>(channels, [=](unsigned begin, unsigned end, unsigned) {
-        for (unsigned c = begin; c < end; c++) {
-            const T* const from = x + p->channels.at(c);
-            T m, v;
-            if (p->flags & given_statistics) m = mean[c], v = variance[c];
-            else {
-                m = totals<T, 1>(p->channel, [=](auto at, auto& sum) { sum[0] += at.load(from); })[0] / count;
-                v = totals<T, 1>(p->channel, [=, m = all(m)](auto at, auto& sum) {
-                    const Pack<T> d = at.load(from) - m;
-                    sum[0] += d * d;
-                })[0] / count;
-            }
-            const T inverse = 1 / std::sqrt(p->epsilon + v);
-            const bool s = p->flags & scaled;
-            const Pack<T> middle = all(m), factor = all(s ? inverse * scale[c] : inverse);
-            const Pack<T> shift = all(s ? scale[channels + c] : T(-0.0));  // -0 changes no number
-            fill(p->channel, y + p->channels.at(c), [=](auto at) { return (at.load(from) - middle) * factor + shift; });
-            if (p->version == 1) workspace[c] = m, workspace[channels + c] = inverse;
-            else if (!(p->flags & given_statistics)) mean[c] = m, variance[c] = v;
+    const Pack<T> count = all(T(p->channel.shape[0].elements())), epsilon = all(p->epsilon);
+    for_channels(p, [=](const auto& c) {
+        const T* const from = x + p->channels.at(c.i);
+        Pack<T> m, v;
+        if (p->flags & given_statistics) m = c.of(mean), v = c.of(variance);
+        else {
+            m.v = c.template totals<1>([=](auto at, auto& sum) { sum[0] += at.load(from); })[0].v / count.v;
+            v.v = c.template totals<1>([=](auto at, auto& sum) {
+                const Pack<T> d = at.load(from) - m;
+                sum[0] += d * d;
+            })[0].v / count.v;
         }
+        const Pack<T> inverse = inverse_root(epsilon + v);
+        Pack<T> factor = inverse, shift = all(T(-0.0));  // which changes no number
+        if (p->flags & scaled) factor = inverse * c.of(scale), shift = c.of(scale + channels);
+        c.fill(y + p->channels.at(c.i), [=](auto at) { return (at.load(from) - m) * factor + shift; });
+        if (p->version == 1) c.store(workspace, m), c.store(workspace + channels, inverse);
+        else if (!(p->flags & given_statistics)) c.store(mean, m), c.store(variance, v);
     });
     return DNN_SUCCESS;
 }
@@ -99,30 +126,27 @@ int to_data(BatchNormalization<T>* p, const T* x, T* dx, const T* dy, const T* s
             T* variance, T* workspace)
 {
     const unsigned channels = p->channels.n;
-    const T count = p->channel.shape[0].elements();
+    const Pack<T> count = all(T(p->channel.shape[0].elements())), epsilon = all(p->epsilon);
     if (p->version == 1) mean = workspace, scale_gradient = workspace + 2 * channels;
-    share<T>(channels, [=](unsigned begin, unsigned end, unsigned) {
-        for (unsigned c = begin; c < end; c++) {
-            const T *const from = x + p->channels.at(c), *const gradient = dy + p->channels.at(c);
-            const T inverse = p->version == 1 ? workspace[channels + c] : 1 / std::sqrt(variance[c] + p->epsilon);
-            const Pack<T> middle = all(mean[c]);
-            const auto [sum, product] = totals<T, 2>(p->channel, [=](auto at, auto& sum) {
-                const Pack<T> d = at.load(gradient);
-                sum[0] += d, sum[1] += (at.load(from) - middle) * d;
+    for_channels(p, [=](const auto& c) {
+        const T *const from = x + p->channels.at(c.i), *const gradient = dy + p->channels.at(c.i);
+        const Pack<T> inverse = p->version == 1 ? c.of(workspace + channels) : inverse_root(c.of(variance) + epsilon);
+        const Pack<T> m = c.of(mean);
+        const auto [sum, product] = c.template totals<2>([=](auto at, auto& sum) {
+            const Pack<T> d = at.load(gradient);
+            sum[0] += d, sum[1] += (at.load(from) - m) * d;
+        });
+        const Pack<T> of_scale = inverse * product, factor = p->flags & scaled ? c.of(scale) * inverse : inverse;
+        T* const to = dx + p->channels.at(c.i);
+        if (p->flags & given_statistics) c.fill(to, [=](auto at) { return at.load(gradient) * factor; });
+        else {
+            const Pack<T> level = {sum.v / count.v}, slope = inverse * of_scale;
+            c.fill(to, [=](auto at) {
+                const Pack<T> away = (at.load(from) - m) * slope;
+                return (at.load(gradient) - level - Pack<T>{away.v / count.v}) * factor;
             });
-            const T of_scale = inverse * product;
-            const Pack<T> factor = all(p->flags & scaled ? scale[c] * inverse : inverse);
-            T* const to = dx + p->channels.at(c);
-            if (p->flags & given_statistics) fill(p->channel, to, [=](auto at) { return at.load(gradient) * factor; });
-            else {
-                const Pack<T> level = all(sum / count), slope = all(inverse * of_scale), n = all(count);
-                fill(p->channel, to, [=](auto at) {
-                    const Pack<T> away = (at.load(from) - middle) * slope;
-                    return (at.load(gradient) - level - Pack<T>{away.v / n.v}) * factor;
-                });
-            }
-            if (p->flags & scaled) scale_gradient[c] = of_scale, scale_gradient[channels + c] = sum;
         }
+        if (p->flags & scaled) c.store(scale_gradient, of_scale), c.store(scale_gradient + channels, sum);
     });
     return DNN_SUCCESS;
 }

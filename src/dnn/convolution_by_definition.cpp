@@ -92,6 +92,7 @@ template <class T> void to_filter(const Convolution<T>& c, const T* x, const T* 
 template <class T> int compute(Convolution<T>* c, T* x, T* y, T* w, T* b)
 {
     const Direction direction = c->direction();
+    if (!y || (direction == backward_bias ? !b : !x || !w)) return DNN_BAD_ARGUMENT;
     if (direction == backward_data) to_data(*c, x, y, w);
     else if (direction == backward_filter) to_filter(*c, x, y, w);
     else if (direction == backward_bias) bias_gradient(c->images, c->destination.sizes[2], c->plane_out(), y, b);

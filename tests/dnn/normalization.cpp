@@ -35,7 +35,7 @@ TYPED_TEST_SUITE(Normalization, Precisions);
 
 // ---- Over the images of a batch
 
-constexpr unsigned w = 5, h = 3, channels = 4, images = 2;
+constexpr unsigned w = 5, h = 3, channels = 5, images = 2;
 const Sizes sizes{w, h, channels, images}, channels_fastest{channels, channels * w, 1, channels * w * h};
 
 template <class T> std::vector<T> of_each_channel(const std::vector<T>& x, const DnnLayout& l, bool variance)
@@ -71,8 +71,8 @@ TYPED_TEST(Normalization, OfBatches)
         Layer<T> backward = layer(DNN(BatchNormalizationCreateBackwardData), DNN(BatchNormalizationCreateBackward_v2));
         const auto x = random_numbers<T>(w * h * channels * images), dy = random_numbers<T>(x.size());
         auto mean = of_each_channel(x, *data.p, false), variance = of_each_channel(x, *data.p, true);
-        if (given) mean = {1, 2, 3, 4}, variance = {0.5, 0, 1, 2};
-        const std::vector<T> scale{2, 1, -1, 0.5, 1, 0, 3, -2};
+        if (given) mean = {1, 2, 3, 4, 0}, variance = {0.5, 0, 1, 2, 1};
+        const std::vector<T> scale{2, 1, -1, 0.5, 4, 1, 0, 3, -2, 1};
 
         if (scaled) forward.set(DNN_FILTER, scale);
         if (old) forward.at(DNN_WORKSPACE);
