@@ -71,7 +71,7 @@ template <class T, bool several> struct Channels : At<T, several> {
                 at.store(y, f(at));
             };
             if (several) for (int k = 0; k < n; k++) one(At<T, true>{k * step});
-            else each<T>(n, step, y + begin, step, [&](auto at, auto) { one(at); });
+            else blas::each<T>(n, step, y + begin, step, [&](auto at, auto) { one(at); });
         });
     }
 };

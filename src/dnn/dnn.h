@@ -26,11 +26,7 @@ struct DnnPrimitive {
     ZQR_EXPORT_AS(zqr_dnn_r7v_##name##_F32, function)  \
     ZQR_EXPORT_AS(zqr_dnn_r7v_##name##_F64, function)
 
-namespace zqr::blas {}
-
 namespace zqr::dnn {
-
-using namespace blas;  // for its loops over vectors
 
 // Kinds of records.
 constexpr unsigned groups_convolution = 5,  // and the next four, in the order of Direction

@@ -28,7 +28,7 @@ template <class T> int add_up(const Sum<T>* s, T* const* x, T* y)
                 const Pack<T> factor = all(s->factor[i]);
                 const T* const from = x[i] + begin + k * step;
                 const auto add = [&](auto first) {
-                    each<T>(std::min(piece, n - k), step, to, step, [=](auto at, auto) {
+                    blas::each<T>(std::min(piece, n - k), step, to, step, [=](auto at, auto) {
                         const Pack<T> term = at.load(from) * factor;
                         at.store(to, first ? term : at.load(to) + term);
                     });

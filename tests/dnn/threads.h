@@ -2,50 +2,7 @@
 #pragma once
 
 #include "dnn/dnn.h"
-#include <climits>
-#include <cstdlib>
-#include <cstring>
-#include <thread>
-#include <vector>
-
-namespace memory {
-
-inline int requests;        // since the test last set it to 0
-inline int held;            // blocks that were not given back
-inline int left = INT_MAX;  // so many more requests are granted; below 0 once one was refused
-
-} // namespace memory
-
-ZQR_EXPORT void* zqr_serv_allocate(size_t bytes, size_t align)
-{
-    using namespace memory;
-    void* p;
-    requests++;
-    if (left-- <= 0 || posix_memalign(&p, align < 16 ? 16 : align, bytes + !bytes)) return nullptr;
-    held++;
-    return p;
-}
-ZQR_EXPORT void zqr_serv_deallocate(void* p)
-{
-    memory::held -= p != nullptr;
-    free(p);
-}
-ZQR_EXPORT void* zqr_serv_malloc(size_t bytes, size_t align) { return zqr_serv_allocate(bytes, align); }
-ZQR_EXPORT void* zqr_serv_calloc(size_t count, size_t size, size_t align)
-{
-    void* p = zqr_serv_allocate(count * size, align);
-    return p ? memset(p, 0, count * size) : nullptr;
-}
-ZQR_EXPORT void zqr_serv_free(void* p) { zqr_serv_deallocate(p); }
-
-// Calls body(thread) at once on so many threads, numbered from 0.
-template <class Body> void together(int threads, Body body)
-{
-    std::vector<std::thread> others;
-    for (int t = 1; t < threads; t++) others.emplace_back(body, t);
-    body(0);
-    for (auto& thread : others) thread.join();
-}
+#include "tests/memory.h"
 
 namespace team {
 
