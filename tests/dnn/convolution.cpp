@@ -22,7 +22,7 @@ const Geometry geometries[] = {
     {"groups", {5, 5}, {3, 5}, {3, 1}, {1, 1}, {0, 0, 0, 0}, 2, 3, 4, 2},
     {"a channel for each group", {6, 6}, {6, 6}, {3, 3}, {1, 1}, {-1, -1, -1, -1}, 1, 1, 5, 5},
     {"no image", {5, 5}, {3, 3}, {3, 3}, {1, 1}, {0, 0, 0, 0}, 2, 2, 1, 0},
-    {"strips", {70, 8}, {70, 8}, {3, 3}, {1, 1}, {-1, -1, -1, -1}, 70, 1, 1, 1},
+    {"strips", {1500, 4}, {1500, 4}, {3, 3}, {1, 1}, {-1, -1, -1, -1}, 12, 1, 1, 1},
 };
 
 template <class T> std::vector<T> small_integers(unsigned n)
@@ -66,7 +66,7 @@ TYPED_TEST_SUITE(Convolution, Precisions);
 TYPED_TEST(Convolution, DirectionsAgree)
 {
     using T = TypeParam;
-    for (const Geometry& g : geometries) for (unsigned variant : {1, 3, 8, 13}) {
+    for (const Geometry& g : geometries) for (unsigned variant : {1, 6, 12}) {
         const unsigned threads = variant % 10;
         const bool little_memory = variant > 10;
         SCOPED_TRACE(testing::Message() << g.what << ", threads: " << threads << (little_memory ? ", no memory" : ""));
