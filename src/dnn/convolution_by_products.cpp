@@ -35,8 +35,8 @@ template <class T> struct Strip {
     T* inputs(T* x) const { return x + image_and_group * c.inputs * c.plane_in(); }
     T* outputs(T* y) const { return y + image_and_group * c.outputs * c.plane_out() + begin * c.width.out; }
 
-    void unfold(const T* x) const;
-    void fold(T* dx) const;
+    void unfold(const T* x) const;  // fills the lines with the inputs
+    void fold(T* dx) const;         // adds the lines to the inputs
 };
 
 template <class T> void Strip<T>::unfold(const T* x) const
