@@ -208,6 +208,18 @@ TEST(Bsr, Order)
     EXPECT_EQ(c[0], 0x1p-23f);
 }
 
+// Nothing is done to C but additions.
+TEST(Bsr, KeepsWhatItAddsTo)
+{
+    const int op = 1, m = 2, n = 1, lb = 2, shift = 0, columns[] = {1}, starts[] = {1, 2}, ends[] = {2, 2};
+    const Cx<double> alpha = 1, a[4] = {1, 1, 1, 1}, b[2] = {1, 1};
+    Cx<double> c[4] = {Cx<double>(INFINITY), 1, -0.0, 2};
+    zqr_spblas_r7v_zbsrmmgen(&op, &m, &n, &lb, &alpha, a, columns, starts, ends, b, nullptr, c, nullptr, &shift);
+    EXPECT_EQ(c[0], Cx<double>(INFINITY));
+    EXPECT_EQ(c[1], Cx<double>(3));
+    EXPECT_TRUE(std::signbit(c[2].re));
+}
+
 // ---- Vectors
 
 template <class T> void bsr_gemvout_par(const Kernel& kernel)

@@ -63,9 +63,14 @@ void multiply(const BlockUses& uses, const Operands<T>& o, int columns = 1, cons
     const Blocks<T> a = {*o.m, size, o.val, o.indx, o.pntrb, o.pntre, base, by_columns};
     const auto multiply_vector = [&](int first, int last, const T* b, T* c) {
         with_size<2, 3, 4>(size, [&](auto n) {
-            if constexpr (by_columns && n > 0)
-                if (uses.part == BlockUses::all && uses.own.on)
-                    return multiply_rows<n, true>(first, last, a, *o.alpha, b, T(1), c);
+            if constexpr (by_columns && n > 0) {
+                if (uses.part == BlockUses::all && uses.own.on) {
+                    const Pack<T> alpha = all(*o.alpha);
+                    return multiply_rows<n, true>(first, last, a, b, [&](int i, auto at, Pack<T> sum) ZQR_LAMBDA {
+                        if (o.pntrb[i] < o.pntre[i]) at.store(c + i * n, at.load(c + i * n) + sum * alpha);
+                    });
+                }
+            }
             const auto run = uses.part == BlockUses::all
                 ? multiply_blocks<n, vector_rounding<T>(n, by_columns, true), T, ByColumns<T, 1>>
                 : multiply_blocks<n, vector_rounding<T>(n, by_columns, false), T, ByColumns<T, 1>>;

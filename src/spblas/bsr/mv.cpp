@@ -5,6 +5,7 @@
 namespace zqr::spblas {
 namespace {
 
+// y = alpha A x + beta y
 template <class T, Letters l>
 void bsr_gemvout_par(const int* first, const int* last, int, const int* lb, const T* alpha, const T* val,
                      const int* indx, const int* pntrb, const int* pntre, const T* x, const T* beta, T* y)
@@ -13,8 +14,15 @@ void bsr_gemvout_par(const int* first, const int* last, int, const int* lb, cons
     if (to <= from) return;
     const Blocks<T> a = {to, size, val, indx, pntrb, pntre, l.first_index(), !l.by_rows()};
     with_size<2, 3, 4, 5, 6>(size, [&](auto n) {
-        if constexpr (n > 0) multiply_rows<n, !l.by_rows()>(from, to, a, *alpha, x, *beta, y);
-        else {
+        if constexpr (n > 0) {
+            const bool cleared = *beta == 0;
+            const Pack<T> factor = all(*alpha), old = all(*beta);
+            multiply_rows<n, !l.by_rows()>(from, to, a, x, [&](int i, auto at, Pack<T> sum) ZQR_LAMBDA {
+                T* const out = y + i * n;
+                const Pack<T> t = sum * factor;
+                at.store(out, cleared ? t : at.load(out) * old + t);
+            });
+        } else {
             constexpr BlockRounding rounding = {{Alpha::entry, true}, {Alpha::vector, false}, {}, false};
             scale(*beta, y + from * size, 0, 1, (to - from) * size);
             multiply_blocks<0, rounding>(from, to, a, {BlockUses::all, {true}, {}, BlockUses::none}, *alpha,

@@ -107,12 +107,11 @@ template <class T, int n, class F> ZQR_INLINE void each_register(F f)
     unroll<n - whole * size>([&](auto k) ZQR_LAMBDA { f(At<T, false>{whole * size + k}, whole + k); });
 }
 
-// y = alpha A x + beta y. The sums of a row of blocks stay in registers: those of neighbouring rows side by side if
-// blocks lie by columns, else each in parts.
-template <int n, bool by_columns, class T>
-void multiply_rows(int first, int last, const Blocks<T>& a, T factor, const T* x, T scale, T* y)
+// Calls use(i, at, sum) for the rows of A x, a register of block row i at a time. Until a row of blocks is complete,
+// its sums stay in registers: those of neighbouring rows side by side if blocks lie by columns, else each in parts.
+template <int n, bool by_columns, class T, class Use>
+ZQR_INLINE void multiply_rows(int first, int last, const Blocks<T>& a, const T* x, Use use)
 {
-    const Pack<T> alpha = all(factor), beta = all(scale);
     for (int i = first; i < last; i++) {
         Pack<T> sums[n] = {};
         a.each(i, [&](int j, const T* s) ZQR_LAMBDA {
@@ -129,13 +128,8 @@ void multiply_rows(int first, int last, const Blocks<T>& a, T factor, const T* x
                 }
             });
         });
-        T* const out = y + i * n;
-        const auto finish = [&](auto at, Pack<T> sum) ZQR_LAMBDA {
-            const Pack<T> t = sum * alpha;
-            at.store(out, scale == 0 ? t : at.load(out) * beta + t);
-        };
-        if constexpr (by_columns) each_register<T, n>([&](auto at, auto k) ZQR_LAMBDA { finish(at, sums[k]); });
-        else unroll<n>([&](auto r) ZQR_LAMBDA { join(sums[r]), finish(At<T, false>{r}, sums[r]); });
+        if constexpr (by_columns) each_register<T, n>([&](auto at, auto k) ZQR_LAMBDA { use(i, at, sums[k]); });
+        else unroll<n>([&](auto r) ZQR_LAMBDA { join(sums[r]), use(i, At<T, false>{r}, sums[r]); });
     }
 }
 
