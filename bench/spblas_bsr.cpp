@@ -64,9 +64,9 @@ BENCH(spblas_bsr)
     };
 #define PRODUCT(task, kernel, ...) product(task, #kernel, (Routine*)zqr_spblas_r7v_##kernel, __VA_ARGS__)
 #define VECTOR(t)                                                     \
-    for (int lb : {2, 3, 4, 8}) {                                     \
-        PRODUCT(general, t##bsr0ng__c__gemvout_par, #t[0], 0, lb, 1);   \
-        PRODUCT(general, t##bsr1ng__f__gemvout_par, #t[0], 1, lb, 1);   \
+    for (int lb : {3, 4}) {                                           \
+        PRODUCT(general, t##bsr0ng__c__gemvout_par, #t[0], 0, lb, 1); \
+        PRODUCT(general, t##bsr1ng__f__gemvout_par, #t[0], 1, lb, 1); \
         PRODUCT(symmetric, t##bsr0nslnc__mvout_par, #t[0], 0, lb, 1); \
         PRODUCT(symmetric, t##bsr1nslnf__mvout_par, #t[0], 1, lb, 1); \
     }

@@ -17,32 +17,34 @@ template <class T> struct Term {
     bool conjugated, subtract;
 };
 
-// y is loaded and stored once for this many terms. Complex ones take more registers.
+// y is loaded and stored once for this many terms. Complex ones take more registers, and several columns even more.
 template <class T> constexpr int most_terms = is_complex<T> ? 4 : 6;
+constexpr int wide = 4, most_wide_terms = 2;
 
-template <int count, class T>
-void add_terms(T alpha, const Term<T>* const* terms, int from, int to, T* y, int ldx, int ldy, int columns)
+template <int count, int columns, class T>
+void add_terms(T alpha, const Term<T>* const* terms, int from, int to, int offset, int ldx, T* y, int ldy)
 {
     Pack<T> factors[count];
     bool conjugated[count];
-    const T *a[count], *x[count];
+    const T *a[count], *x[count][columns];
+    T* sums[columns];
     for (int k = 0; k < count; k++) {
         const Term<T>& t = *terms[k];
         factors[k] = all(t.subtract ? -alpha : alpha), conjugated[k] = t.conjugated;
-        a[k] = t.a + (from - t.from), x[k] = t.x + (from - t.from);
+        a[k] = t.a + (from - t.from);
+        for (int c = 0; c < columns; c++) x[k][c] = t.x + (from - t.from) + offset + c * ldx;
     }
-    y += from;
-    for (int c = 0; c < columns; c++) {
-        sweep<T>(to - from, 0, [&](auto at) ZQR_LAMBDA {
-            Pack<T> sum = at.load(y);
-            unroll<count>([&](auto k) ZQR_LAMBDA {
-                sum += conj(at.load(a[k]), conjugated[k]) * factors[k] * at.load(x[k]);
-            });
-            at.store(y, sum);
+    for (int c = 0; c < columns; c++) sums[c] = y + from + c * ldy;
+
+    sweep<T>(to - from, 0, [&](auto at) ZQR_LAMBDA {
+        Pack<T> sum[columns];
+        unroll<columns>([&](auto c) ZQR_LAMBDA { sum[c] = at.load(sums[c]); });
+        unroll<count>([&](auto k) ZQR_LAMBDA {
+            const Pack<T> t = conj(at.load(a[k]), conjugated[k]) * factors[k];
+            unroll<columns>([&](auto c) ZQR_LAMBDA { sum[c] += at.load(x[k][c]) * t; });
         });
-        for (auto& p : x) p += ldx;
-        y += ldy;
-    }
+        unroll<columns>([&](auto c) ZQR_LAMBDA { at.store(sums[c], sum[c]); });
+    });
 }
 
 // Calls use(from, to) for tiles of n places; the last one takes the rest.
@@ -73,33 +75,34 @@ template <class T> struct Product {
         if (waiting == (int)std::size(terms)) flush();
     }
 
-    // Several columns go by strips of rows, whose elements of A stay in the cache. Rows get their terms in order.
+    // Columns that share their memory go one after the other.
     void flush()
     {
-        int first = INT_MAX, last = INT_MIN;
-        for (int i = 0; i < waiting; i++) first = std::min(first, terms[i].from), last = std::max(last, terms[i].to);
-        for (int row = first, end; row < last; row = end) {
-            end = columns > 1 && last - row > 512 ? row + 512 : last;
-            for (int i = 0; i < waiting; i += most_terms<T>) {
-                add_rows(row, end, terms + i, std::min(waiting - i, most_terms<T>));
-            }
+        for (int c = 0, together; c < columns; c += together) {
+            together = columns - c >= wide && ldy ? wide : 1;
+            const int most = together == wide ? most_wide_terms : most_terms<T>;
+            for (int i = 0; i < waiting; i += most)
+                add_few(terms + i, std::min(waiting - i, most), c, together == wide);
         }
         waiting = 0;
     }
 
-    // A few terms, piece by piece of the rows that the same ones reach
-    void add_rows(int row, int last, const Term<T>* few, int count)
+    // Piece by piece of the rows that the same terms reach. Each row gets them in their order.
+    void add_few(const Term<T>* few, int count, int column, bool several)
     {
-        for (int end; row < last; row = end) {
+        for (int row = INT_MIN, end = 0; end < INT_MAX; row = end) {
             const Term<T>* active[most_terms<T>];
             int n = 0;
-            end = last;
+            end = INT_MAX;
             for (const Term<T>* t = few; t < few + count; t++) {
                 if (t->from > row) end = std::min(end, t->from);
                 else if (t->to > row) active[n++] = t, end = std::min(end, t->to);
             }
             unroll<most_terms<T>>([&](auto k) ZQR_LAMBDA {
-                if (n == k + 1) add_terms<k + 1>(alpha, active, row, end, y, ldx, ldy, columns);
+                if (n != k + 1) return;
+                constexpr int columns_at_once = k < most_wide_terms ? wide : 1;
+                const auto add = several ? add_terms<k + 1, columns_at_once, T> : add_terms<k + 1, 1, T>;
+                add(alpha, active, row, end, column * ldx, ldx, y + column * ldy, ldy);
             });
         }
     }
