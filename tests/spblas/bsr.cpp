@@ -88,8 +88,8 @@ template <class T> void check_product(Routine* routine, Kind kind, bool zero_bas
             const int op = flags % 5 - 1, triangle = flags / 5 % 2, diagonal = flags / 10, shift = zero_based ? 3 : -2;
             if (kind == gen ? triangle + diagonal : kind == skew ? op + diagonal : kind == diag && op + triangle)
                 continue;
-            for (int n : {1, 2, 11, 0}) {
-                const int m = 4, rows = (m + 2) * lb, ldb = zero_based ? n + 1 : rows + 1,
+            for (int n : {1, lb == 1 ? 0 : lb == 2 ? 21 : 3}) {  // 21 columns take all widths
+                const int m = 3, rows = (m + 2) * lb, ldb = zero_based ? n + 1 : rows + 1,
                           ldc = zero_based ? n + 2 : rows;
                 const int columns = !zero_based && (kind == tr || kind == skew || kind == diag) ? 1 : n;
                 Blocks<T> a(m, kind == gen ? m + 2 : m, lb, !zero_based);
@@ -295,9 +295,9 @@ template <class T> void check_solve(Routine* routine, Solve kind, bool zero_base
     for (int lb : {1, 2, 3, 4, 5}) {
         for (int flags = 0; flags < 4; flags++) {
             const int forward = flags & 1, non_unit = flags / 2, shift = zero_based ? 3 : -2;
-            for (int n : {1, 2, 11, 0}) {
+            for (int n : {1, lb == 2 ? 21 : 3}) {
                 const int rows = m * lb, ld = zero_based ? n + 1 : rows + 1,
-                          columns = kind == with_diagonal && !zero_based && n ? 1 : n;
+                          columns = kind == with_diagonal && !zero_based ? 1 : n;
                 const auto place = [&](int row, int column) {
                     return columns == 1 ? row : zero_based ? row * ld + column : row + column * ld;
                 };

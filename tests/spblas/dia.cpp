@@ -70,8 +70,8 @@ template <class T> void check_product(const Kernel& kernel, bool matrix, int m, 
     const Letters name = kernel.letters;
     const bool transposed = name.op != 'n' && (name.structure == 'g' || name.structure == 't');
     Matrix<T> a(transposed ? k : m, transposed ? m : k, stored);
-    const int most = std::max(m, k), count = stored.size(), columns = matrix ? 6 : 1, ldb = most + 1, ldc = most + 3;
-    const int first = matrix ? 2 : 1, last = matrix ? 5 : 1;
+    const int most = std::max(m, k), count = stored.size(), columns = matrix ? 7 : 1, ldb = most + 1, ldc = most + 3;
+    const int first = matrix ? 2 : 1, last = matrix ? 6 : 1;
     const T alpha = small_integer<T>(), *values = a.values.data();
     const auto b = small_integers<T>(ldb * columns);
     auto c = small_integers<T>(ldc * columns), want = c;
