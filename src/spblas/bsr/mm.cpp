@@ -36,7 +36,7 @@ BlockUses hermitian(int op, int triangle, int diagonal)
 BlockUses skew_symmetric(int triangle) { return {part(triangle), {true}, {true, false, true}, BlockUses::none}; }
 BlockUses stored_diagonal() { return {BlockUses::neither, {}, {}, BlockUses::apart}; }
 
-// The elements of A and B and C as a kernel gets them
+// What a kernel gets
 template <class T> struct Operands {
     const int *m, *lb;
     const T *alpha, *val;

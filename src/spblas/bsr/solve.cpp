@@ -10,6 +10,15 @@ template <class T> struct System {
     bool transposed, forward, unit;
 };
 
+// sum + a_0 x_0 + ... for a row of a block, in as many sums as a register has numbers if blocks lie by rows
+template <class T, class Columns, class Row>
+ZQR_INLINE Row add_block_row(Row sum, int n, const T* a, int step, bool by_columns, Columns x, int row)
+{
+    constexpr bool lanes = Columns::width == 1;
+    return by_columns ? add_line<Alpha::later, false>(sum, n, a, step, Factor<T>{}, x, row)
+                      : add_line<Alpha::later, lanes>(sum, n, a, step, Factor<T>{}, x, row);
+}
+
 // sum - a_0 x_0 - ..., one after the other, for elements `step` and rows `turn` apart
 template <class T, class Columns, class Row>
 ZQR_INLINE Row subtract_line(Row sum, int n, const T* a, int step, Columns x, int row, int turn)
@@ -38,60 +47,51 @@ template <class T, class Row> ZQR_INLINE Row divide(Row row, T by)
 template <int constant_size, class T, class Columns> void solve(const System<T>& s, Columns x)
 {
     using Row = decltype(x.load(0));
-    constexpr bool sums_apart = !Columns::by_rows;  // what comes from other blocks is summed before it is subtracted
     const Blocks<T>& a = s.a;
     const int n = constant_size ? constant_size : a.size;
-    // From an element of the matrix that is solved with to the next one in its column and row
+    // Elements of blocks and rows of x, both of the matrix that is solved with
     const int down = a.by_columns == s.transposed ? n : 1, right = n + 1 - down;
-    const bool from_the_end = s.transposed && !s.forward && !a.by_columns;
+    const auto element = [&](int p, int r, int c) { return a.values + p * n * n + r * down + c * right; };
+    const auto rows_of = [&](int p) { return (a.columns[p] - a.base) * n; };
+
+    // Sums go up from the first term, but for blocks by rows that are solved with from the end.
+    const int turn = s.transposed && !s.forward && !a.by_columns ? -1 : 1;
+    const auto first_of = [&](int begin, int end) { return turn < 0 ? end - 1 : begin; };
 
     for (int done = 0; done < a.rows; done++) {
         const int i = s.forward ? done : a.rows - 1 - done;
         const int begin = a.starts[i] - a.starts[0], end = a.ends[i] - a.starts[0];
         if (begin >= end && s.transposed && s.forward) continue;
         int diagonal = begin;
-        while (diagonal < end && a.columns[diagonal] - a.base < i) diagonal++;
-        const bool stored = diagonal < end && a.columns[diagonal] - a.base == i;
-        const T* d = stored ? a.values + diagonal * n * n : nullptr;  // a missing block is zero
+        while (diagonal < end && rows_of(diagonal) < i * n) diagonal++;
+        const bool stored = diagonal < end && rows_of(diagonal) == i * n;  // a missing block is zero
         const bool after = s.forward == s.transposed;
         const int from = after ? diagonal + stored : begin, to = after ? end : diagonal;
 
         for (int k = 0; k < n; k++) {
             const int r = s.forward ? k : n - 1 - k, row = i * n + r;
             Row sum = x.load(row);
-            if (!s.transposed) {
-                if constexpr (sums_apart) {
-                    Row others = {};
-                    for (int p = from; p < to; p++) {
-                        const T* line = a.values + p * n * n + r * down;
-                        const int other = (a.columns[p] - a.base) * n;
-                        constexpr bool lanes = Columns::width == 1;
-                        others = a.by_columns
-                            ? add_line<Alpha::later, false>(others, n, line, right, Factor<T>{}, x, other)
-                            : add_line<Alpha::later, lanes>(others, n, line, right, Factor<T>{}, x, other);
-                    }
-                    sum = sum - others;
-                } else {
-                    for (int p = from; p < to; p++)
-                        sum = subtract_line(sum, n, a.values + p * n * n + r * down, right, x,
-                                            (a.columns[p] - a.base) * n, 1);
-                }
+            if (!s.transposed && Columns::by_rows) {
+                for (int p = from; p < to; p++) sum = subtract_line(sum, n, element(p, r, 0), right, x, rows_of(p), 1);
+            } else if (!s.transposed) {
+                Row others = {};
+                for (int p = from; p < to; p++)
+                    others = add_block_row(others, n, element(p, r, 0), right, a.by_columns, x, rows_of(p));
+                sum = sum - others;
             }
-            if (d) {
-                const int first = s.forward ? 0 : from_the_end ? n - 1 : r + 1, turn = from_the_end ? -1 : 1;
-                sum = subtract_line(sum, k, d + r * down + first * right, turn * right, x, i * n + first, turn);
+            if (stored) {
+                const int first = s.forward ? first_of(0, r) : first_of(r + 1, n);
+                sum = subtract_line(sum, k, element(diagonal, r, first), turn * right, x, i * n + first, turn);
             }
-            if (!s.unit) sum = divide(sum, d ? d[r * (n + 1)] : T(0));
+            if (!s.unit) sum = divide(sum, stored ? *element(diagonal, r, r) : T(0));
             x.store(row, sum);
         }
-        if (s.transposed) {
-            for (int p = from; p < to; p++) {
-                const int first = from_the_end ? n - 1 : 0, turn = from_the_end ? -1 : 1;
-                for (int r = 0; r < n; r++) {
-                    const int row = (a.columns[p] - a.base) * n + r;
-                    x.store(row, subtract_line(x.load(row), n, a.values + p * n * n + r * down + first * right,
-                                               turn * right, x, i * n + first, turn));
-                }
+        for (int p = from; s.transposed && p < to; p++) {
+            const int first = first_of(0, n);
+            for (int r = 0; r < n; r++) {
+                const Row old = x.load(rows_of(p) + r);
+                x.store(rows_of(p) + r,
+                        subtract_line(old, n, element(p, r, first), turn * right, x, i * n + first, turn));
             }
         }
     }
@@ -138,8 +138,7 @@ void bsrbv(const int* lb, const int* block, const int* row, const T* val, const 
     const ByColumns<T, 1> from = {const_cast<T*>(x), 0}, to = {y, 0};
     for (int r = 0; r < n; r++) {
         const T* line = val + *block + r * (by_columns ? 1 : n);
-        const int step = by_columns ? n : 1;
-        to.store(r, add_line<Alpha::later, !by_columns>(to.load(r), n, line, step, Factor<T>{}, from, *row));
+        to.store(r, add_block_row(to.load(r), n, line, by_columns ? n : 1, by_columns, from, *row));
     }
 }
 } // namespace
