@@ -208,6 +208,26 @@ TEST(Bsr, Order)
     EXPECT_EQ(c[0], 0x1p-23f);
 }
 
+// Rows of blocks in two calls, the second of which reaches columns of blocks before its own.
+TEST(Bsr, PartsOfAMatrix)
+{
+    const int op = 0, lower = 1, diagonal = 1, m = 4, half = 2, n = 3, lb = 2, shift = 0, shifted = half;
+    Blocks<double> a(m, m, lb, false, true);
+    const auto b = small_integers<double>(m * lb * n);
+    auto whole = small_integers<double>(b.size()), parts = whole;
+    const double alpha = 2;
+    const auto add = [&](int from, const int* rows, const int* base, std::vector<double>& c) {
+        const int position = a.starts[from] - a.starts[0], row = from * lb * n;
+        zqr_spblas_r7v_cspblas_dbsrmmsym(&op, &lower, &diagonal, rows, &n, &lb, &alpha, &a.values[position * lb * lb],
+                                         &a.columns[position], &a.starts[from], &a.ends[from], &b[row], &n, &c[row], &n,
+                                         base);
+    };
+    add(0, &m, &shift, whole);
+    add(0, &half, &shift, parts);
+    add(half, &half, &shifted, parts);
+    EXPECT_EQ(parts, whole);
+}
+
 // Nothing is done to C but additions.
 TEST(Bsr, KeepsWhatItAddsTo)
 {
