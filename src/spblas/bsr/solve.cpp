@@ -1,5 +1,5 @@
 // Systems with a triangle of a matrix in block sparse rows, solved in place, and what else solves are made of
-#include "spblas/dia/division.h"
+#include "common/division.h"
 #include "spblas/bsr/block.h"
 
 namespace zqr::spblas {

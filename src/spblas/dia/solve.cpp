@@ -1,5 +1,5 @@
 // Systems with a triangle or the main diagonal of a matrix stored by diagonals, solved in place.
-#include "spblas/dia/division.h"
+#include "common/division.h"
 #include "common/simd.h"
 #include "spblas/dia/dia.h"
 #include <algorithm>

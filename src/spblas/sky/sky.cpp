@@ -1,7 +1,7 @@
 // Skyline storage: a triangle line by line, each from its first element to the diagonal. A line is a row of a lower
 // triangle or a column of an upper one; products and solves only see whether it is used as a row or as a column.
 // Nothing is conjugated, and the thread layer does what is longer than one number.
-#include "spblas/dia/division.h"
+#include "common/division.h"
 #include "spblas/dia/vectors.h"
 
 namespace zqr::spblas {
