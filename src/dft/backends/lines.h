@@ -6,7 +6,7 @@
 #include "dft/backends/plan_kernels.h"
 #include "dft/codelets/kernels.h"
 #include "dft/dfti/node.h"
-#include "signal/codelets/codelets.h"
+#include "signal/codelets/columns.h"
 #include <algorithm>
 
 namespace zqr::dft {
@@ -45,6 +45,7 @@ template <class In, class Out> class LineKernel {
     DftNode* record;
     void* work;
     Codelet<T> code = nullptr;
+    const Cx<T>* roots = nullptr;  // with them, lines side by side go through two codelets
     bool backward;
     T scale;
 
@@ -54,11 +55,36 @@ public:
     LineKernel(DimensionKernel kernel, DftNode* record, void* work, int n) : kernel(kernel), record(record), work(work)
     {
         if constexpr (std::is_same_v<In, Out> && is_complex<In>) {
-            backward = kernel == codelet_kernel<T>(n, true);
-            if (!backward && kernel != codelet_kernel<T>(n, false)) return;
-            code = codelet<T>(n);
+            const auto* own = record->kernels[complex_kind<T>];
+            backward = kernel == own[1] || kernel == codelet_kernel<T>(n, true);
             scale = backward ? commit_scale<T, true>(record) : commit_scale<T, false>(record);
+            if (kernel == own[backward]) roots = (const Cx<T>*)record->column_roots;
+            if (kernel == codelet_kernel<T>(n, backward)) code = codelet<T>(n);
         }
+    }
+
+    // Whether lines can go side by side.
+    bool takes_columns(const Lines<const In>& from, const Lines<Out>& to, int count) const
+    {
+        if (!roots || from.dist != 1 || to.dist != 1 || count < 2) return false;
+        const int f = column_factor(from.n), m = from.n / f;
+        return stays_cached<const In>({from.data, m, f * from.stride, 1}) && stays_cached<Out>({to.data, f, m * to.stride, 1});
+    }
+    int columns(const Lines<const In>& from, const Lines<Out>& to, int count) const
+    {
+        if constexpr (std::is_same_v<In, Out> && is_complex<In>) {
+            constexpr int block = columns_together<T>;
+            const Scratch<Cx<T>> rows(uint64_t(from.n) * block);
+            if (!rows) return DFTI_MEMORY_ERROR;
+            const bool far = uint64_t(from.n) * abs(from.stride) * sizeof(In) > 1 << 19;
+            for (int v = 0; v < count;) {
+                const int rest = count - v, m = std::min(block, rest == block + 1 ? block - 1 : rest);  // never one alone
+                transform_columns<T>(from.n, {from[v], from.stride, 1}, {to[v], to.stride, 1}, m, backward, scale, roots,
+                                     rows, far && m < rest);
+                v += m;
+            }
+        }
+        return 0;
     }
 
     // Whether lines can be transformed where they are.
@@ -88,7 +114,9 @@ public:
 template <class In, class Out>
 int run_lines(Lines<const In> from, Lines<Out> to, int count, const LineKernel<In, Out>& transform)
 {
-    if (transform.takes(from, to)) {
+    const bool direct = transform.takes(from, to);
+    if (!direct && transform.takes_columns(from, to, count)) return transform.columns(from, to, count);
+    if (direct) {
         // Lines from memory come while the one before is transformed: a twelfth of the time of large planes.
         const bool far = from.stride == 1 && count * from.bytes() > 1 << 20;
         const int block = far ? 2 : count;

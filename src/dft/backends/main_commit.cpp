@@ -4,6 +4,8 @@
 #include "dft/backends/plan_kernels.h"
 #include "dft/backends/plans.h"
 #include "dft/codelets/kernels.h"
+#include "signal/codelets/columns.h"
+#include "signal/dft/ctx.h"
 #include <algorithm>
 #include <cmath>
 #include <initializer_list>
@@ -74,6 +76,13 @@ template <bool wide> void set_complex_kernels(DftNode* d, bool ordered)
     if (!ordered) set_plan_kernels<T, out_of_order_plan>(d);
     else if (codelet) set_kernels(d, complex_kind<T>, codelet, line_kernel<T>(d->length, true));
     else set_plan_kernels<T, ordered_plan>(d);
+
+    // Without memory for them, lines go one by one.
+    const int n = d->length;
+    if (!ordered || d->in_stride == 1 || d->out_stride == 1 || n <= 16 || !column_factor(n) || d->column_roots) return;
+    auto* roots = (Cx<T>*)zqr_serv_malloc(n * sizeof(Cx<T>), 64);
+    if (roots) signal::fill_roots(roots, n);
+    d->column_roots = roots;
 }
 
 } // namespace

@@ -32,7 +32,7 @@ int static_uncommit(DftNode* node)
             node->*kind.slot = nullptr;
         }
     }
-    for (void** buffer : {&node->work_buffer_a, &node->work_buffer_b}) zqr_serv_free(std::exchange(*buffer, nullptr));
+    for (void** buffer : {&node->column_roots, &node->work_buffer_b}) zqr_serv_free(std::exchange(*buffer, nullptr));
 
     node->commit_status = DFTI_UNCOMMITTED;
     node->compute_forward = node->compute_backward = nullptr;

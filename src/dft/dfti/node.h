@@ -144,7 +144,7 @@ struct DftNode {
     int dimension_index;
     int length;
     unsigned older_word;
-    void *work_buffer_a, *work_buffer_b;
+    void *column_roots, *work_buffer_b;  // roots of unity, for dimensions whose lines lie side by side
     DftNode* previous_dimension;         // this and the next two in chains without a descriptor only
     unsigned kept_length, kept_product;  // of the spectrum, and of those up to this one
     double commit_forward_scale, commit_backward_scale;  // of this dimension: 1 for all but the first

@@ -18,7 +18,7 @@ template <class T> int second_factor(int n)
     // In single precision, the passes for small factors are as fast.
     int rest = n;
     for (int p : {2, 3, 5, 7, 11, 13}) while (rest % p == 0) rest /= p;
-    if (n <= longest_codelet || (sizeof(T) == 4 && rest == 1)) return 0;
+    if (n <= longest_codelet) return 0;
     for (int f = longest_joining; f > 1; f--) {
         if (n % f == 0 && f * f <= n) return n / f <= longest_codelet ? f : 0;
     }

@@ -1,0 +1,8 @@
+#include "signal/codelets/join_columns.h"
+
+namespace zqr::signal {
+
+ZQR_COLUMN_JOINING(4) ZQR_COLUMN_JOINING(8) ZQR_COLUMN_JOINING(12) ZQR_COLUMN_JOINING(16) ZQR_COLUMN_JOINING(20)
+ZQR_COLUMN_JOINING(24) ZQR_COLUMN_JOINING(28) ZQR_COLUMN_JOINING(32)
+
+} // namespace zqr::signal

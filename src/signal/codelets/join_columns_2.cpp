@@ -1,0 +1,8 @@
+#include "signal/codelets/join_columns.h"
+
+namespace zqr::signal {
+
+ZQR_COLUMN_JOINING(2) ZQR_COLUMN_JOINING(6) ZQR_COLUMN_JOINING(10) ZQR_COLUMN_JOINING(14) ZQR_COLUMN_JOINING(18)
+ZQR_COLUMN_JOINING(22) ZQR_COLUMN_JOINING(26) ZQR_COLUMN_JOINING(30)
+
+} // namespace zqr::signal

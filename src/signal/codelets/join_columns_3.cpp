@@ -1,0 +1,8 @@
+#include "signal/codelets/join_columns.h"
+
+namespace zqr::signal {
+
+ZQR_COLUMN_JOINING(3) ZQR_COLUMN_JOINING(7) ZQR_COLUMN_JOINING(11) ZQR_COLUMN_JOINING(15) ZQR_COLUMN_JOINING(19)
+ZQR_COLUMN_JOINING(23) ZQR_COLUMN_JOINING(27) ZQR_COLUMN_JOINING(31)
+
+} // namespace zqr::signal
