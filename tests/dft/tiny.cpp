@@ -1,9 +1,9 @@
 // Small squares and cubes without scaling have a backend of their own. A scale sends the same transform to the main one:
 // the results must agree, and nothing between the arrays be written.
+#include "../memory.h"
 #include "dft/dfti/node.h"
 #include <cmath>
 #include <gtest/gtest.h>
-#include <thread>
 #include <vector>
 
 extern "C" {
@@ -14,9 +14,9 @@ extern "C" {
 
 namespace {
 
-using zqr::dft::DftNode;
+using namespace zqr::dft;
 
-const zqr::dft::BackendRecord* const records[2][2][2] = {  // [double][real][cube]
+const BackendRecord* const records[2][2][2] = {  // [double][real][cube]
     {{&zqr_dft_r7v_tiny_2d_c2c, &zqr_dft_r7v_tiny_3d_c2c}, {&zqr_dft_r7v_tiny_2d_c2s, &zqr_dft_r7v_tiny_3d_c2s}},
     {{&zqr_dft_r7v_tiny_2d_z2z, &zqr_dft_r7v_tiny_3d_z2z}, {&zqr_dft_r7v_tiny_2d_z2d, &zqr_dft_r7v_tiny_3d_z2d}}};
 
@@ -26,14 +26,13 @@ struct Case {
     int gap;      // after each line, plane and array, in complex numbers
     int threads;  // 0 for as many as there are
 
-    const zqr::dft::BackendRecord* record(bool wide) const { return records[wide][real][rank == 3]; }
+    const BackendRecord* record(bool wide) const { return records[wide][real][rank == 3]; }
 };
 
-int run_on_threads(int threads, zqr::dft::ThreadServices::Task task, void* argument)
+int run_together(int threads, ThreadServices::MeetingTask task, void* argument)
 {
-    std::vector<std::thread> all;
-    for (int i = 0; i < threads; i++) all.emplace_back(task, i, threads, argument);
-    for (auto& t : all) t.join();
+    alignas(64) char barrier[128] = {};
+    together(threads, [&](int t) { task(barrier, t, threads, argument); });
     return 0;
 }
 
@@ -57,8 +56,8 @@ template <class T> std::vector<T> transformed(const Case& c, std::vector<T> x, d
     const int n[] = {c.n, c.n, c.n};
     EXPECT_EQ(DftiCreateDescriptor(&h, sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE, c.real ? DFTI_REAL : DFTI_COMPLEX, c.rank, n), 0);
     auto* node = (DftNode*)h;
-    zqr::dft::ThreadServices services = *node->thread_services;
-    services.run = run_on_threads;
+    ThreadServices services = *node->thread_services;
+    services.run_together = run_together;
     services.threads_forbidden = nullptr;
     node->thread_services = &services;
 

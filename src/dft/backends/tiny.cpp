@@ -2,7 +2,7 @@
 #include "dft/backends/backend.h"
 #include "dft/backends/lines.h"
 #include "dft/backends/real_sides.h"
-#include <algorithm>
+#include "dft/backends/team.h"
 #include <climits>
 
 namespace zqr::dft {
@@ -44,6 +44,8 @@ public:
     {
     }
 
+    Cube<Cx<T>> dense(Cx<T>* data) const { return {data, half, n * half}; }
+
     void run(Cube<Cx<T>> in, Cube<Cx<T>> out) const
     {
         for (int p = 0; p < planes; p++) {
@@ -71,42 +73,29 @@ public:
     }
 };
 
-// Calls step(thread, first, end) for the share of each thread.
-template <class Step> int share_out(const DftNode* node, int threads, int count, const Step& step)
-{
-    if (threads <= 1) {
-        step(0, 0, count);
-        return 0;
-    }
-    struct Batch {
-        const Step& step;
-        int count;
-    } batch = {step, count};
-    const auto task = [](int thread, int threads, void* argument) {
-        const auto& [step, count] = *(const Batch*)argument;
-        const int each = count / threads, more = count % threads, first = thread * each + std::min(thread, more);
-        step(thread, first, first + each + (thread < more));
-        return 0;
-    };
-    return node->thread_services->run(threads, task, &batch);
-}
-
 template <class T, int domain, int rank> class Tiny {
     // In numbers of its own kind.
     struct Side {
-        int offset, row, plane, distance;
+        int row, plane, distance;
 
-        template <class C> Cube<C> array(void* data, int t) const
-        {
-            return {(C*)data + offset + t * distance, row, plane};
-        }
+        template <class C> Cube<C> array(C* data, int t) const { return {data + t * distance, row, plane}; }
     } in, out;
     int n, count, threads;
+
+    // Each thread transforms a part of the batch.
+    template <class Transform> int for_each_array(const DftNode* node, const Transform& transform) const
+    {
+        const auto task = [&](const Team& team) {
+            const auto [first, own] = team.part(count);
+            return transform(first, first + own);
+        };
+        return threads > 1 ? run_team(node, threads, task) : task(Team());
+    }
 
 public:
     static bool accepts(const DftNode* node)
     {
-        if (node->forward_domain != domain || node->precision != (sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE)) return false;
+        if (node->forward_domain != domain || node->precision != precision_of<T>) return false;
         const int storage = domain == DFTI_REAL ? node->conjugate_even_storage : node->complex_storage;
         if (storage != DFTI_COMPLEX_COMPLEX || node->forward_scale != 1 || node->backward_scale != 1) return false;
         const Iotensor& lengths = node->work_lengths;
@@ -122,11 +111,11 @@ public:
     int build(DftNode* node)
     {
         const Dimension *d = node->work_lengths.triples, third = rank == 3 ? d[2] : Dimension{}, batch = node->work_batch[0];
-        in = {node->input_offset, d[1].in_stride, third.in_stride, batch.in_stride};
-        out = {node->output_offset, d[1].out_stride, third.out_stride, batch.out_stride};
+        in = {d[1].in_stride, third.in_stride, batch.in_stride};
+        out = {d[1].out_stride, third.out_stride, batch.out_stride};
         n = d->length;
         count = batch.length;
-        threads = node->thread_services->run ? std::min(count, node->thread_count) : 1;
+        threads = std::min(count, node->thread_count);
         return 0;
     }
 
@@ -135,33 +124,31 @@ public:
     template <bool backward, bool out_of_place> int compute(DftNode* node, void* from, void* to, void*, void*)
     {
         const Passes<T> passes(n, rank == 3 ? n : 1, backward);
-        if (!out_of_place) to = from;
         if constexpr (domain == DFTI_COMPLEX) {
-            return share_out(node, threads, count, [=, this](int, int first, int end) {
-                for (int t = first; t < end; t++)
-                    passes.run(in.template array<Cx<T>>(from, t), (out_of_place ? out : in).template array<Cx<T>>(to, t));
+            auto* const x = (Cx<T>*)from + node->input_offset;
+            auto* const y = out_of_place ? (Cx<T>*)to + node->output_offset : x;
+            return for_each_array(node, [&](int t, int end) {
+                for (; t < end; t++) passes.run(in.array(x, t), (out_of_place ? out : in).array(y, t));
+                return 0;
             });
         } else {
-            const bool reals_first = reals_are_input(node, backward);
-            const Side reals = reals_first ? in : out, spectra = reals_first ? out : in;
-            if constexpr (!backward) {
-                return share_out(node, threads, count, [=](int, int first, int end) {
-                    for (int t = first; t < end; t++)
-                        passes.run(reals.template array<T>(from, t), spectra.template array<Cx<T>>(to, t));
-                });
-            } else {
-                const int half = passes.half, size = (rank == 3 ? n * n : n) * half;
-                const Scratch<Cx<T>> memory(from == to ? 0 : uint64_t(size) * std::max(threads, 1));
-                if (!memory) return DFTI_MEMORY_ERROR;
-                Cx<T>* const room = from == to ? nullptr : +memory;
-                return share_out(node, threads, count, [=, this](int thread, int first, int end) {
-                    const Cube<Cx<T>> own = {room + thread * size, half, n * half};
-                    for (int t = first; t < end; t++) {
-                        const auto spectrum = spectra.template array<Cx<T>>(from, t);
-                        passes.run(spectrum, room ? own : spectrum, reals.template array<T>(to, t));
+            const bool input = reals_are_input(node, backward);
+            const Side &real_side = input ? in : out, &complex_side = input ? out : in;
+            const auto [reals, spectra] = real_data<T>(node, backward, from, to);
+            return for_each_array(node, [&, reals = reals, spectra = spectra](int t, int end) -> int {
+                if constexpr (!backward) {
+                    for (; t < end; t++) passes.run(real_side.array(reals, t), complex_side.array(spectra, t));
+                } else {
+                    const bool apart = (void*)reals != spectra;
+                    const Scratch<Cx<T>> memory(apart ? (rank == 3 ? n * n : n) * passes.half : 0);
+                    if (apart && !memory) return DFTI_MEMORY_ERROR;
+                    for (; t < end; t++) {
+                        const auto spectrum = complex_side.array(spectra, t);
+                        passes.run(spectrum, apart ? passes.dense(+memory) : spectrum, real_side.array(reals, t));
                     }
-                });
-            }
+                }
+                return 0;
+            });
         }
     }
 };
