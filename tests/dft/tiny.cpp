@@ -54,7 +54,8 @@ template <class T> std::vector<T> transformed(const Case& c, std::vector<T> x, d
 {
     DFTI_DESCRIPTOR_HANDLE h;
     const int n[] = {c.n, c.n, c.n};
-    EXPECT_EQ(DftiCreateDescriptor(&h, sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE, c.real ? DFTI_REAL : DFTI_COMPLEX, c.rank, n), 0);
+    const int precision = sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE, domain = c.real ? DFTI_REAL : DFTI_COMPLEX;
+    EXPECT_EQ(DftiCreateDescriptor(&h, precision, domain, c.rank, n), 0);
     auto* node = (DftNode*)h;
     ThreadServices services = *node->thread_services;
     services.run_together = run_together;
@@ -94,7 +95,8 @@ template <class T> void check(const Case& c)
     if (c.real && c.in_place && c.backward) {  // reals are fewer than the numbers of their spectrum: anything may follow
         for (int line = 0; line < c.batch * (c.rank == 3 ? c.n * c.n : c.n); line++) {
             const int *s = side.strides, row = line % c.n, rest = line / c.n;
-            const int at = c.rank == 3 ? rest / c.n * side.distance + rest % c.n * s[1] + row * s[2] : rest * side.distance + row * s[1];
+            const int at = c.rank == 2 ? rest * side.distance + row * s[1]
+                                       : rest / c.n * side.distance + rest % c.n * s[1] + row * s[2];
             for (int i = c.n; i < c.n / 2 * 2 + 2; i++) own[2 * (s[0] + at) + i] = other[2 * (s[0] + at) + i] = 0;
         }
     }
@@ -122,10 +124,65 @@ TEST(Tiny, AgreesWithTheMainBackend)
     }
 }
 
+TEST(Tiny, LeavesTheRestToOthers)
+{
+    using Set = void (*)(DftNode*);
+    const struct { int rank, n; Set change; bool taken; } rows[] = {
+        {2, 16, [](DftNode*) {}, true},
+        {2, 17, [](DftNode*) {}, false},
+        {2, 31, [](DftNode*) {}, false},
+        {2, 32, [](DftNode*) {}, true},
+        {3, 33, [](DftNode*) {}, false},
+        {2, 8, [](DftNode* d) { d->lengths[1].length = 7; }, false},
+        {2, 8, [](DftNode* d) { d->lengths[0].in_stride = 2; }, false},
+        {2, 8, [](DftNode* d) { d->backward_scale = NAN; }, false},
+        {2, 8, [](DftNode* d) { d->complex_storage = DFTI_REAL_REAL; }, false},
+        // One array that several threads could share
+        {2, 8, [](DftNode* d) { d->thread_limit = 2; }, true},
+        {2, 9, [](DftNode* d) { d->thread_limit = 2; }, false},
+        {2, 9, [](DftNode* d) { d->thread_limit = 2; d->batch[0] = {2, 81, 81}; }, true},
+        {3, 16, [](DftNode* d) { d->thread_limit = 3; }, true},
+        {3, 16, [](DftNode* d) { d->thread_limit = 4; }, false},
+        {3, 32, [](DftNode* d) { d->thread_limit = 2; }, false},
+    };
+    for (const auto& row : rows) {
+        const int n[] = {row.n, row.n, row.n};
+        DftNode* node;
+        ASSERT_EQ(zqr_dft_r7v_dfti_create_dcmd(&node, row.rank, n), 0);
+        const BackendRecord* const only[] = {records[1][0][row.rank == 3], nullptr};
+        node->backend_list = only;
+        row.change(node);
+        EXPECT_EQ(node->methods->commit(node), row.taken ? 0 : DFTI_INCONSISTENT_CONFIGURATION) << &row - rows;
+        EXPECT_EQ(node->backend, row.taken ? only[0] : nullptr) << &row - rows;
+        node->destroy(node);
+    }
+}
+
+// On the way back, spectra out of place need room that the reals have not.
+TEST(Tiny, ReportsMissingMemory)
+{
+    std::vector<double> x(32 * 32 * 34), y(32 * 32 * 32, 77), untouched = y;
+    const int n[] = {32, 32, 32}, reals[] = {0, 1024, 32, 1}, spectrum[] = {0, 32 * 17, 17, 1};
+    DFTI_DESCRIPTOR_HANDLE h;
+    ASSERT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_REAL, 3, n), 0);
+    int wrong = DftiSetValue(h, DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX);
+    wrong += DftiSetValue(h, DFTI_PLACEMENT, DFTI_NOT_INPLACE);
+    wrong += DftiSetValue(h, DFTI_INPUT_STRIDES, spectrum) + DftiSetValue(h, DFTI_OUTPUT_STRIDES, reals);
+    ASSERT_EQ(wrong + DftiCommitDescriptor(h), 0);
+    memory::left = 0;
+    EXPECT_EQ(DftiComputeBackward(h, x.data(), y.data()), DFTI_MEMORY_ERROR);
+    memory::left = INT_MAX;
+    EXPECT_EQ(y, untouched);
+    EXPECT_EQ(DftiComputeBackward(h, x.data(), y.data()), 0);
+    DftiFreeDescriptor(&h);
+    EXPECT_EQ(memory::held, 0);
+}
+
 TEST(Tiny, ThreadsShareTheBatch)
 {
     for (int threads : {2, 3, 7}) {
-        for (int kind = 0; kind < 8; kind++) check<double>({2 + kind % 2, 5, 5, bool(kind & 2), false, bool(kind & 4), 1, threads});
+        for (int kind = 0; kind < 8; kind++)
+            check<double>({2 + kind % 2, 5, 5, bool(kind & 2), false, bool(kind & 4), 1, threads});
     }
 }
 

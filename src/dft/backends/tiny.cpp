@@ -110,7 +110,8 @@ public:
 
     int build(DftNode* node)
     {
-        const Dimension *d = node->work_lengths.triples, third = rank == 3 ? d[2] : Dimension{}, batch = node->work_batch[0];
+        const Dimension *d = node->work_lengths.triples, batch = node->work_batch[0];
+        const Dimension third = rank == 3 ? d[2] : Dimension{};
         in = {d[1].in_stride, third.in_stride, batch.in_stride};
         out = {d[1].out_stride, third.out_stride, batch.out_stride};
         n = d->length;
@@ -134,7 +135,7 @@ public:
         } else {
             const bool input = reals_are_input(node, backward);
             const Side &real_side = input ? in : out, &complex_side = input ? out : in;
-            const auto [reals, spectra] = real_data<T>(node, backward, from, to);
+            const auto [reals, spectra] = real_data<T, backward, out_of_place>(node, from, to);
             return for_each_array(node, [&, reals = reals, spectra = spectra](int t, int end) -> int {
                 if constexpr (!backward) {
                     for (; t < end; t++) passes.run(real_side.array(reals, t), complex_side.array(spectra, t));

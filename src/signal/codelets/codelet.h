@@ -44,15 +44,16 @@ template <int N, class T, class Get, class Put> ZQR_INLINE void transform(Get ge
 template <int N, Form form = Form::any, class T, class Scale>
 ZQR_INLINE void transform_lines(Strided<const Cx<T>> from, Strided<Cx<T>> to, Pack<Cx<T>> turn, Scale scale)
 {
-    constexpr bool whole = sizeof(T) == 8 || form == Form::side_by_side;  // a register is loaded at once
+    // Whether a register moves at once.
+    constexpr bool to_whole = sizeof(T) == 8 || form == Form::side_by_side, from_whole = to_whole || form == Form::part;
     const auto at = [](auto lines, int i) ZQR_LAMBDA {
         return lines.at + (form == Form::contiguous ? i : i * lines.stride);
     };
     transform<N>([&](auto n) ZQR_LAMBDA {
-        if constexpr (whole) return load(at(from, n));
+        if constexpr (from_whole) return load(at(from, n));
         else return load_lines(at(from, n), from.dist);
     }, [&](auto k, auto z) ZQR_LAMBDA {
-        if constexpr (whole) store(at(to, k), scale(z));
+        if constexpr (to_whole) store(at(to, k), scale(z));
         else store_lines(at(to, k), to.dist, scale(z));
     }, turn);
 }

@@ -27,18 +27,19 @@ template <class T> Codelet<T> codelet(int n);
 template <class T> using RealCodelet = void (*)(const T* from, int dist, T* to, int to_dist, int count);
 template <class T> RealCodelet<T> real_codelet(int n, bool backward);  // n is at most 16, or 32
 
-// Steps between the numbers of a line are 1 if lines are `contiguous`; lines `side_by_side` have a distance of 1.
-enum class Form { any, contiguous, side_by_side };
+// Steps between the numbers of a line are 1 if lines are `contiguous`; lines `side_by_side` have a distance of 1, those that
+// `part` only before they are transformed.
+enum class Form { any, contiguous, side_by_side, part };
 
 // The same for one register of lines of N numbers; instances are there for contiguous lines of double.
 template <int N, Form form, class T, class Scale>
 void transform_apart(Strided<const Cx<T>> from, Strided<Cx<T>> to, bool backward, Scale scale);
 
-// Joins f spectra of m numbers, one after the other, into one of f m. The twiddles exp(-2 pi i j r / (f m)) stand column
-// by column, j = 0 to m - 1, without those of r = 0; in single precision for two columns at a time, of which an odd last
-// one is both.
+// Joins f spectra of m numbers, one after the other, into one of f m elsewhere. The twiddles exp(-2 pi i j r / (f m)), or
+// their conjugates on the way back, stand column by column, j = 0 to m - 1, without those of r = 0; in single precision for
+// two columns at a time, of which an odd last one comes with the one before it.
 constexpr int longest_joining = 32;
-template <class T> using JoiningCodelet = void (*)(const Cx<T>* spectra, Cx<T>* to, int m, const Cx<T>* twiddles);
+template <class T> using JoiningCodelet = void (*)(const Cx<T>* spectra, Cx<T>* to, int m, const Cx<T>* twiddles, bool backward);
 template <class T> JoiningCodelet<T> joining_codelet(int f);  // 2 <= f <= longest_joining
 
 } // namespace zqr::signal

@@ -11,36 +11,47 @@ void transform_apart(Strided<const Cx<T>> from, Strided<Cx<T>> to, bool backward
     transform_lines<N, form>(from, to, load(turns<T>[backward]), scale);
 }
 
+// A single line of float.
+template <int N, class Scale> [[gnu::noinline]]
+void transform_alone(const Cx<float>* from, int stride, Cx<float>* to, int to_stride, bool backward, Scale scale)
+{
+    const Pack<Cx<float>> turn = load(turns<float>[backward]);
+    if constexpr (N % 2 == 0) transform_halves<N>(from, stride, to, to_stride, turn, scale);
+    else transform_lines<N>(Strided<const Cx<float>>{from, stride, 0}, {to, to_stride, 0}, turn, scale);
+}
+
 template <int N, class T>
 void short_transform(Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, bool backward, T scale)
 {
     constexpr int together = 16 / sizeof(Cx<T>);
-    const Pack<Cx<T>> turn = load(turns<T>[backward]);
-    const auto transform_all = [&]<Form form>(std::integral_constant<Form, form>) ZQR_LAMBDA {
-        const auto advance = [&] ZQR_LAMBDA {
-            from.at += together * from.dist;
-            to.at += together * to.dist;
-        };
-        with_scale(scale, [&](auto scale) ZQR_LAMBDA {
-            for (; count >= together; count -= together, advance()) {
+    with_scale(scale, [&](auto scale) ZQR_LAMBDA {
+        if constexpr (together > 1)
+            if (count == 1) return transform_alone<N>(from.at, from.stride, to.at, to.stride, backward, scale);
+        const Pack<Cx<T>> turn = load(turns<T>[backward]);
+        const auto transform_all = [&]<Form form>(std::integral_constant<Form, form>) ZQR_LAMBDA {
+            for (; count >= together; count -= together) {
                 // A loop around the longer ones would take registers that they need.
                 if constexpr (N > 16) transform_apart<N, form>(from, to, backward, scale);
                 else transform_lines<N, form>(from, to, turn, scale);
+                from.at += together * from.dist;
+                to.at += together * to.dist;
             }
-        });
-    };
-    // Constant addresses save a fifth of the time, and so do whole registers.
-    constexpr std::integral_constant<Form, together == 1 ? Form::contiguous : Form::side_by_side> best;
-    if (together == 1 ? from.stride == 1 && to.stride == 1 : from.dist == 1 && to.dist == 1) transform_all(best);
-    else transform_all(std::integral_constant<Form, Form::any>{});
-    if constexpr (together > 1) {
-        if (count < 1) return;
-        from.dist = to.dist = 0;
-        with_scale(scale, [&](auto scale) ZQR_LAMBDA {
-            if constexpr (N % 2 == 0) transform_halves<N>(from.at, from.stride, to.at, to.stride, turn, scale);
-            else transform_lines<N>(from, to, turn, scale);
-        });
-    }
+        };
+        // Constant addresses save a fifth of the time, and so do whole registers.
+        constexpr bool unscaled = std::is_same_v<decltype(scale), Unscaled>;
+        const auto any = [&] ZQR_LAMBDA { transform_all(std::integral_constant<Form, Form::any>{}); };
+        if constexpr (together == 1) {
+            if (from.stride == 1 && to.stride == 1) transform_all(std::integral_constant<Form, Form::contiguous>{});
+            else any();
+        } else {
+            if (!unscaled || from.dist != 1) any();
+            else if constexpr (unscaled) {
+                if (to.dist == 1) transform_all(std::integral_constant<Form, Form::side_by_side>{});
+                else transform_all(std::integral_constant<Form, Form::part>{});
+            }
+            if (count == 1) transform_alone<N>(from.at, from.stride, to.at, to.stride, backward, scale);
+        }
+    });
 }
 
 // x w, of which real and imaginary parts are fetched into whole registers.
@@ -51,17 +62,18 @@ template <class T> ZQR_INLINE Pack<Cx<T>> times_root(Pack<Cx<T>> x, const Cx<T>*
     else return rotated<forward>(x, load(w));
 }
 
-template <int N, class T> void join_spectra(const Cx<T>* from, Cx<T>* to, int m, const Cx<T>* twiddles)
+template <int N, class T>
+void join_spectra(const Cx<T>* from, Cx<T>* to, int m, const Cx<T>* twiddles, bool backward)
 {
     constexpr int together = 16 / sizeof(Cx<T>);
-    const Pack<Cx<T>> turn = load(turns<T>[0]);
-    for (int j = 0; j < m; j += together, from += together, to += together, twiddles += together * (N - 1)) {
-        const int dist = j + together <= m;  // 0 where the last column is alone
+    const Pack<Cx<T>> turn = load(turns<T>[backward]);
+    for (int left = m; left > 0; left -= together, from += together, to += together, twiddles += together * (N - 1)) {
+        if (left < together) from--, to--;
         transform<N>([&](auto n) ZQR_LAMBDA {
-            const Pack<Cx<T>> x = load_lines(from + n * m, dist);
+            const Pack<Cx<T>> x = load(from + n * m);
             if constexpr (n == 0) return x;
             else return times_root(x, twiddles + together * (n - 1));
-        }, [&](auto k, auto z) ZQR_LAMBDA { store_lines(to + k * m, dist, z); }, turn);
+        }, [&](auto k, auto z) ZQR_LAMBDA { store(to + k * m, z); }, turn);
     }
 }
 
@@ -72,7 +84,7 @@ template <int N, class T> void join_spectra(const Cx<T>* from, Cx<T>* to, int m,
     template void short_transform<N>(Strided<const Cx<float>>, Strided<Cx<float>>, int, bool, float);
 #define ZQR_JOINING_CODELET(N)                                                                         \
     ZQR_CODELET(N)                                                                                     \
-    template void join_spectra<N>(const Cx<double>*, Cx<double>*, int, const Cx<double>*);             \
-    template void join_spectra<N>(const Cx<float>*, Cx<float>*, int, const Cx<float>*);
+    template void join_spectra<N>(const Cx<double>*, Cx<double>*, int, const Cx<double>*, bool);       \
+    template void join_spectra<N>(const Cx<float>*, Cx<float>*, int, const Cx<float>*, bool);
 
 } // namespace zqr::signal
