@@ -28,7 +28,7 @@ template <class T> struct Grid {
     }
 };
 
-constexpr int columns = 16;
+constexpr int op = SPARSE_PLAIN, kind = SPARSE_GENERAL, layout = SPARSE_ROW_MAJOR, columns = 16;
 
 template <class T, class Create, class Vector, class Matrix>
 void products(const std::string& type, int numbers, const char* limit, Create create, Vector mv, Matrix mm)
@@ -57,12 +57,12 @@ void products(const std::string& type, int numbers, const char* limit, Create cr
 
 BENCH(sparse)
 {
-    constexpr int op = SPARSE_PLAIN, kind = SPARSE_GENERAL, layout = SPARSE_ROW_MAJOR, n = columns;
-#define PRODUCTS(l, T, numbers, limit, ...)                                                                    \
-    products<T>(#l, numbers, limit, zqr_sparse_##l##_create_csr_i4_r7v,                                        \
-        [](auto* a, T* x, T* y) { zqr_sparse_##l##_mv(op, __VA_ARGS__, a, kind, 0, 0, x, __VA_ARGS__, y); },   \
-        [](auto* a, T* x, T* y) {                                                                              \
-            zqr_sparse_##l##_mm(op, __VA_ARGS__, a, kind, 0, 0, layout, x, n, n, __VA_ARGS__, y, n);           \
+#define PRODUCTS(l, T, numbers, limit, ...)                                                                            \
+    products<T>(                                                                                                       \
+        #l, numbers, limit, zqr_sparse_##l##_create_csr_i4_r7v,                                                        \
+        [](auto* a, T* x, T* y) { zqr_sparse_##l##_mv(op, __VA_ARGS__, a, kind, 0, 0, x, __VA_ARGS__, y); },           \
+        [](auto* a, T* x, T* y) {                                                                                      \
+            zqr_sparse_##l##_mm(op, __VA_ARGS__, a, kind, 0, 0, layout, x, columns, columns, __VA_ARGS__, y, columns); \
         });
     PRODUCTS(s, float, 1, "single", 1) PRODUCTS(d, double, 1, "double", 1)
     PRODUCTS(c, float, 2, "single", 1, 0) PRODUCTS(z, double, 2, "double", 1, 0)

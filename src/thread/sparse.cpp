@@ -65,6 +65,59 @@ int transpose_blocks(sparse_handle* h, int block_size, int layout, int operation
     return status;
 }
 
+// Slices keep registers full where rows are short. Rows that are shorter than others of their slice repeat a column
+// with the value 0.
+template <class T> void slice_rows(sparse_handle& h)
+{
+    constexpr int height = 8;
+    const sparse_format_data& data = *h.format_data;
+    const int slices = (h.rows - 1) / height + 1, base = h.index_base;
+    const auto length = [&](int i) { return i < h.rows ? std::max(data.end[i] - data.start[i], 0) : 0; };
+    auto starts = sparse::allocate<int>(slices + int64_t(1));
+    if (!starts) return;
+    int64_t total = 0, entries = 0;
+    for (int s = 0; s < slices; s++) {
+        int longest = 0;
+        for (int i = s * height; i < (s + 1) * height; i++) {
+            longest = std::max(longest, length(i));
+            entries += length(i);
+        }
+        starts[s] = total;
+        total += longest * int64_t(height);
+    }
+    starts[slices] = total;
+    if (total > entries + entries / 4) return;  // would cost more than it gains
+    auto columns = sparse::allocate<int>(total);
+    auto values = sparse::allocate<T>(total);
+    auto record = sparse::allocate<sparse_esb_data>(1);
+    if (!columns || !values || !record) return;
+    for (int i = 0; i < slices * height; i++) {
+        const int first = length(i) ? data.start[i] - base : 0;
+        int column = 0, k = 0;
+        for (int to = starts[i / height] + i % height; to < starts[i / height + 1]; to += height, k++) {
+            const bool stored = k < length(i);
+            if (stored) column = data.indices[first + k] - base;
+            columns[to] = column;
+            values[to] = stored ? ((const T*)data.values)[first + k] : T(0);
+        }
+    }
+    record[0] = {height, slices, starts.release(), columns.release(), values.release()};
+    h.esb = record.release();
+}
+
+// Not for arrays that callers may change at any time, nor for numbers that fill a register alone.
+int prepare_rows(sparse_handle* h, sparse_hint* hint, sparse_optimize_workspace*)
+{
+    const bool general = hint->operation == SPARSE_PLAIN && hint->kind == SPARSE_GENERAL;
+    if (!general || !h->owns_arrays || !h->format_data->values || h->esb) return SPARSE_SUCCESS;
+    switch (h->data_type) {
+    case SPARSE_SINGLE: slice_rows<float>(*h); break;
+    case SPARSE_DOUBLE: slice_rows<double>(*h); break;
+    case SPARSE_SINGLE_COMPLEX: slice_rows<Cx<float>>(*h); break;
+    }
+    return SPARSE_SUCCESS;
+}
+
 int nothing_to_prepare(sparse_handle*, sparse_hint*, sparse_optimize_workspace*) { return SPARSE_SUCCESS; }
 
 } // namespace
@@ -88,7 +141,7 @@ ZQR_EXPORT int zqr_sparse_copy_sparse_matrix_i4(sparse_handle* h)
     ZQR_EXPORT_AS(zqr_sparse_##l##_convert_bsr_transpose_i4, transpose_blocks)
 ZQR_SDCZ(SERVICES)
 
-ZQR_EXPORT_AS(zqr_sparse_optimize_csr_mv_i4, nothing_to_prepare)
+ZQR_EXPORT_AS(zqr_sparse_optimize_csr_mv_i4, prepare_rows)
 ZQR_EXPORT_AS(zqr_sparse_optimize_bsr_mv_i4, nothing_to_prepare)
 ZQR_EXPORT_AS(zqr_sparse_optimize_csr_dotmv_i4, nothing_to_prepare)
 ZQR_EXPORT_AS(zqr_sparse_optimize_csr_mm_i4, nothing_to_prepare)

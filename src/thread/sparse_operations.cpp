@@ -1,223 +1,292 @@
-// Products and solves with matrices behind handles, whatever their form and descriptor.
+// Products and solves with matrices behind handles, by the kernels for compressed rows.
 #include "common/simd.h"
 #include "sparse/common.h"
 #include "sparse/record.h"
 #include "zqr/spblas.h"
+#include <algorithm>
+#include <utility>
 
 namespace zqr::sparse {
 namespace {
 
-// What an operation and a descriptor make of a stored matrix
-struct Meaning {
-    int operation, kind, fill, diagonal;
+// ---- The kernels, by what their names say
 
-    bool transposes() const { return operation != SPARSE_PLAIN; }
-    bool conjugates() const { return operation == SPARSE_CONJUGATE_TRANSPOSED; }
-    bool lower() const { return fill == SPARSE_LOWER; }
-    bool unit() const { return kind != SPARSE_GENERAL && diagonal == SPARSE_UNIT; }
-    bool diagonal_only() const { return kind == SPARSE_DIAGONAL || kind == SPARSE_BLOCK_DIAGONAL; }
-    // Whether an entry counts, or a block if that is what the kind is about.
-    bool has(int i, int j) const
-    {
-        if (i == j) return !unit();
-        return kind == SPARSE_GENERAL || (!diagonal_only() && (j < i) == lower());
-    }
-    // Elements that are on the diagonal together
-    int group(const sparse_handle& h) const
-    {
-        return kind >= SPARSE_BLOCK_TRIANGULAR && h.format == SPARSE_BSR ? h.format_data->block_size : 1;
-    }
+// All arguments are addresses, so that the type of the numbers does not matter here.
+using MultiplyVector = void ZQR_SPBLAS_csr_mvout_par(void);
+using MultiplyVectorWhole = void ZQR_SPBLAS_csr_mvout_seq(void);
+using MultiplyMatrix = void ZQR_SPBLAS_csr_mmout_par(void);
+using MultiplyMatrixWhole = void ZQR_SPBLAS_csr_mmout_seq(void);
+using MultiplyBlocks = void ZQR_SPBLAS_bsr_gemvout_par(void);
+using SolveMatrix = void ZQR_SPBLAS_csr_smout_par(void);
+
+struct Letters { char op, structure, triangle, diagonal; };
+
+// Of compressed rows, `part` is p for kernels that share their work and s for the others.
+constexpr uint64_t key(char of, char what, char part, char base, char layout, Letters l)
+{
+    uint64_t k = 0;
+    for (char letter : {of, what, part, base, layout, l.op, l.structure, l.triangle, l.diagonal}) k = k << 7 | letter;
+    return k;
+}
+
+struct Kernel {
+    uint64_t key;
+    void (*call)();
 };
+#define KERNEL(type, form, task, base, layout, op, structure, triangle, diagonal)                                      \
+    {key(#task[0], #task[1], #task[6], #base[0], #layout[0], {#op[0], #structure[0], #triangle[0], #diagonal[0]}),     \
+     (void (*)())ZQR_SPBLAS_NAME(type, form, task, base, layout, op, structure, triangle, diagonal)},
+#define KERNELS(type) \
+    ZQR_SPBLAS_CSR_PRODUCTS(KERNEL, type) ZQR_SPBLAS_CSR_SOLVES(KERNEL, type) ZQR_SPBLAS_BSR_PRODUCTS_OF(KERNEL, type)
+#define COMPLEX_KERNELS(type) \
+    KERNELS(type) ZQR_SPBLAS_CSR_COMPLEX_PRODUCTS(KERNEL, type) ZQR_SPBLAS_CSR_COMPLEX_SOLVES(KERNEL, type)
+template <class T> const Kernel kernels[] = {};
+template <> const Kernel kernels<float>[] = {KERNELS(s)};
+template <> const Kernel kernels<double>[] = {KERNELS(d)};
+template <> const Kernel kernels<Cx<float>>[] = {COMPLEX_KERNELS(c)};
+template <> const Kernel kernels<Cx<double>>[] = {COMPLEX_KERNELS(z)};
 
-// Row i of one or more dense columns is at `at + i * row`, its numbers are `column` apart.
-template <class T> struct Columns {
-    T* at;
-    int row, column, count;
+template <class Call, class T> Call* find(uint64_t key)
+{
+    for (const Kernel& k : kernels<T>)
+        if (k.key == key) return (Call*)k.call;
+    return nullptr;
+}
 
-    // Row i += a times row j of `from`
-    ZQR_INLINE void add(int i, T a, const Columns& from, int j) const
+// ---- A matrix and what is to count of it, as those kernels see them
+
+struct Descriptor { int kind, fill, diagonal; };
+
+// Compressed rows of A, or of its transpose
+template <class T> class Operand {
+    sparse_handle* converted = nullptr;
+    Array<int> ends;
+
+    void use(const sparse_handle& h, const sparse_format_data& data, bool is_transposed)
     {
-        T* const to = at + i * row;
-        const T* const other = from.at + j * from.row;
-        if (count == 1) *to += a * *other;
-        else
-            sweep<T>(count, 0, [=, step = column, other_step = from.column](auto at) ZQR_LAMBDA {
-                at.store(to, step, at.load(to, step) + at.load(other, other_step) * all(a));
-            });
-    }
-    template <class F> void change(int i, F f) const
-    {
-        for (int k = 0; k < count; k++) at[i * row + k * column] = f(at[i * row + k * column]);
-    }
-};
-template <class T> Columns<T> columns(const T* at, int layout, int ld, int count)
-{
-    return layout == SPARSE_ROW_MAJOR ? Columns<T>{(T*)at, ld, 1, count} : Columns<T>{(T*)at, 1, ld, count};
-}
-
-// f(i, j, a) for all stored entries
-template <class T, class F> ZQR_INLINE void each_entry(const sparse_handle& h, F f)
-{
-    const int base = h.index_base;
-    if (h.format == SPARSE_COO) {
-        const sparse_coo_data& data = *h.coo_data;
-        for (int k = 0; k < h.nnz; k++) f(data.row_indx[k] - base, data.col_indx[k] - base, ((const T*)data.values)[k]);
-        return;
-    }
-    const sparse_format_data& data = *h.format_data;
-    const int size = data.block_size, row_step = data.block_layout ? 1 : size,
-              column_step = data.block_layout ? size : 1;
-    const bool by_columns = h.format == SPARSE_CSC;
-    for (int i = 0; i < (by_columns ? h.cols : h.rows); i++)
-        for (int p = data.start[i] - base; p < data.end[i] - base; p++) {
-            const int j = data.indices[p] - base;
-            const T* const values = (const T*)data.values + p * size * size;
-            if (by_columns) f(j, i, *values);
-            else if (size == 1) f(i, j, *values);
-            else
-                for (int r = 0; r < size; r++)
-                    for (int c = 0; c < size; c++)
-                        f(i * size + r, j * size + c, values[r * row_step + c * column_step]);
-        }
-}
-
-// y += alpha op(A) x
-template <class T>
-void add_product(const sparse_handle& h, const Meaning& m, T alpha, const Columns<T>& x, const Columns<T>& y)
-{
-    const int group = m.group(h);
-    const bool mirrors = m.kind == SPARSE_SYMMETRIC || m.kind == SPARSE_HERMITIAN;
-    const auto use = [&](int i, int j, T a) ZQR_LAMBDA {
-        if (m.conjugates()) a = conj(a);
-        m.transposes() ? y.add(j, alpha * a, x, i) : y.add(i, alpha * a, x, j);
-    };
-    each_entry<T>(h, [&](int i, int j, T a) ZQR_LAMBDA {
-        if (m.kind != SPARSE_GENERAL && !(group == 1 ? m.has(i, j) : m.has(i / group, j / group))) return;
-        use(i, j, a);
-        if (mirrors && i != j) use(j, i, m.kind == SPARSE_HERMITIAN ? conj(a) : a);
-    });
-    for (int i = 0; m.unit() && i < h.rows * (h.format == SPARSE_COO ? 1 : h.format_data->block_size); i++)
-        y.add(i, alpha, x, i);
-}
-
-template <class T> T quotient_of(T x, T q)
-{
-    if constexpr (!is_complex<T>) return x / q;
-    else {
-        using W = Wider<Real<T>>;
-        const W re = q.re, im = q.im, square = re * re + im * im;
-        return {Real<T>((x.re * re + x.im * im) / square), Real<T>((x.im * re - x.re * im) / square)};
-    }
-}
-
-// op(A) x = x in place, for a triangle or the diagonal of compressed rows or columns
-template <class T> void solve_lines(const sparse_handle& h, const Meaning& m, const Columns<T>& x)
-{
-    const sparse_format_data& data = *h.format_data;
-    const int n = h.rows, base = h.index_base;
-    // Of compressed columns the rows are those of the transpose.
-    const bool by_columns = h.format == SPARSE_CSC, scatters = m.transposes() != by_columns;
-    const bool lower = m.lower() != by_columns, ascends = lower != scatters;
-    const T* const values = (const T*)data.values;
-    for (int step = 0; step < n; step++) {
-        const int i = ascends ? step : n - 1 - step;
-        T pivot = T(0);
-        const auto update = [&](bool others) {
-            for (int p = data.start[i] - base; p < data.end[i] - base; p++) {
-                const int j = data.indices[p] - base;
-                const T a = m.conjugates() ? conj(values[p]) : values[p];
-                if (i == j) pivot += a;
-                else if (others && !m.diagonal_only() && (j < i) == lower)
-                    scatters ? x.add(j, -a, x, i) : x.add(i, -a, x, j);
+        transposed = is_transposed;
+        base = h.index_base;
+        rows = is_transposed ? h.cols : h.rows;
+        columns = is_transposed ? h.rows : h.cols;
+        start = data.start;
+        end = data.end;
+        // Kernels count positions from the first row.
+        indices = data.indices + (start[0] - base);
+        values = (const T*)data.values + (start[0] - base);
+        // Here a row that ends before it starts is empty, to kernels it is an error.
+        for (int i = 0; i < rows && !data.three_array && !ends; i++)
+            if (end[i] < start[i]) {
+                ends = allocate<int>(rows);
+                if (!ends) {
+                    status = SPARSE_NO_MEMORY;
+                    return;
+                }
+                for (int k = 0; k < rows; k++) ends[k] = std::max(data.end[k], start[k]);
+                end = ends.get();
             }
-        };
-        update(!scatters);
-        if (!m.unit()) x.change(i, [=](T value) { return quotient_of(value, pivot); });
-        if (scatters) update(true);
     }
-}
+
+    void convert(sparse_handle& h, int operation)
+    {
+        if (converted) zqr_sparse_destroy_i4_r7v(std::exchange(converted, nullptr));
+        status = zqr_sparse_convert_csr_i4_r7v(&h, operation, &converted);
+        if (!status) use(*converted, *converted->format_data, operation != SPARSE_PLAIN);
+    }
+
+    // Takes out the blocks that do not count. What is left is a matrix like any other.
+    void drop_blocks(int size, Descriptor& d)
+    {
+        const sparse_format_data& data = *converted->format_data;
+        int to = 0;
+        for (int i = 0, p = 0; i < rows; i++) {
+            for (const int row_end = data.end[i] - base; p < row_end; p++) {
+                const int row = i / size, column = (data.indices[p] - base) / size;
+                const bool beside = d.kind == SPARSE_BLOCK_TRIANGULAR && (column < row) == (d.fill == SPARSE_LOWER);
+                if (row != column && !beside) continue;
+                data.indices[to] = data.indices[p];
+                ((T*)data.values)[to++] = ((const T*)data.values)[p];
+            }
+            data.end[i] = to + base;
+        }
+        d.kind = SPARSE_GENERAL;
+    }
+
+public:
+    int status = SPARSE_SUCCESS, base, rows, columns;
+    bool transposed;
+    const int *start, *end, *indices;
+    const T* values;
+
+    Operand(sparse_handle& h, int operation, Descriptor& d)
+    {
+        const int size = h.format == SPARSE_BSR ? h.format_data->block_size : 1;
+        if (h.format == SPARSE_COO || h.format == SPARSE_BSR) convert(h, SPARSE_PLAIN);
+        else if (operation != SPARSE_PLAIN && h.transposed_data) use(h, *h.transposed_data, true);
+        else use(h, *h.format_data, h.format == SPARSE_CSC);
+        if (!status && size > 1 && d.kind >= SPARSE_BLOCK_TRIANGULAR) drop_blocks(size, d);
+    }
+    Operand(const Operand&) = delete;
+    ~Operand()
+    {
+        if (converted) zqr_sparse_destroy_i4_r7v(converted);
+    }
+
+    // Solves want the entries of each row in order. The rows of a new transpose have them so.
+    void sort(sparse_handle& h)
+    {
+        for (int i = 0; !status && i < rows; i++) {
+            const int* const row = indices + (start[i] - start[0]);
+            if (!std::is_sorted(row, row + end[i] - start[i])) return convert(h, SPARSE_TRANSPOSED);
+        }
+    }
+
+    Letters letters(int operation, const Descriptor& d) const
+    {
+        const bool conjugates = is_complex<T> && operation == SPARSE_CONJUGATE_TRANSPOSED;
+        const bool transposes = transposed != (operation != SPARSE_PLAIN);
+        const char op = transposes ? conjugates ? 'c' : 't' : conjugates ? 's' : 'n';
+        const char triangle = (d.fill == SPARSE_LOWER) != transposed ? 'l' : 'u',
+                   ones = d.diagonal == SPARSE_UNIT ? 'u' : 'n';
+        switch (d.kind) {
+        case SPARSE_GENERAL: return {op, 'g', '_', '_'};
+        case SPARSE_HERMITIAN:
+            // The adjoint is the matrix itself, the transpose its conjugate.
+            if (is_complex<T>) return {transposed != (operation == SPARSE_TRANSPOSED) ? 't' : 'n', 'h', triangle, ones};
+            [[fallthrough]];
+        case SPARSE_SYMMETRIC: return {conjugates ? 'c' : 'n', 's', triangle, ones};
+        case SPARSE_DIAGONAL:
+        case SPARSE_BLOCK_DIAGONAL: return {conjugates && ones == 'n' ? 'c' : 'n', 'd', '_', ones};
+        }
+        return {op, 't', triangle, ones};
+    }
+};
 
 // What is wrong with a call, if anything
-int misuse(int type, const sparse_handle* a, const Meaning& m, const void* x, const void* y, int layout, int count)
+int misuse(int type, int operation, const sparse_handle* a, const Descriptor& d, const void* x, const void* y,
+           int layout, int columns)
 {
     if (!a || !x || !y) return SPARSE_NULL_POINTER;
-    const bool square = a->rows == a->cols || m.kind == SPARSE_GENERAL;
-    if (a->data_type != type || !is_operation(m.operation) || !is_descriptor(m.kind, m.fill, m.diagonal) || !square ||
-        !is_layout(layout) || count < 1)
+    if (a->data_type != type || !is_operation(operation) || !is_descriptor(d.kind, d.fill, d.diagonal) ||
+        (d.kind != SPARSE_GENERAL && a->rows != a->cols) || !is_layout(layout) || columns < 1)
         return SPARSE_INVALID_VALUE;
-    return a->format != SPARSE_COO && !a->format_data->values ? SPARSE_NOT_SUPPORTED : SPARSE_SUCCESS;
+    if (a->format == SPARSE_COO) return SPARSE_SUCCESS;
+    const bool blocks = d.kind >= SPARSE_BLOCK_TRIANGULAR && a->format_data->block_size > 1;
+    return !a->format_data->values || (blocks && d.diagonal == SPARSE_UNIT) ? SPARSE_NOT_SUPPORTED : SPARSE_SUCCESS;
 }
 
+// ---- Operations
+
+// y = alpha op(A) x + beta y for the rows of blocks of A or its transpose, if the handle has them
 template <class T>
-int multiply(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, int layout, const T* b,
-             int count, int ldb, T beta, T* c, int ldc)
+bool multiply_blocks(int operation, T alpha, const sparse_handle& h, const T* x, T beta, T* y)
 {
-    const Meaning m = {operation, kind, fill, diagonal};
-    if (int status = misuse(type_of<T>, h, m, b, c, layout, count)) return status;
-    const int size = h->format == SPARSE_BSR ? h->format_data->block_size : 1;
-    const Columns<T> from = columns(b, layout, ldb, count), to = columns(c, layout, ldc, count);
-    for (int i = 0; i < (m.transposes() ? h->cols : h->rows) * size; i++)
-        to.change(i, [=](T old) { return beta == 0 ? T(0) : old * beta; });
-    add_product(*h, m, alpha, from, to);
-    return SPARSE_SUCCESS;
+    if (h.format != SPARSE_BSR || (is_complex<T> && operation == SPARSE_CONJUGATE_TRANSPOSED)) return false;
+    const sparse_format_data* data = operation == SPARSE_PLAIN ? h.format_data : h.transposed_data;
+    if (!data || !data->three_array) return false;
+    const int first = 1, rows = operation == SPARSE_PLAIN ? h.rows : h.cols;
+    const Letters general = {'n', 'g', '_', '_'};
+    find<MultiplyBlocks, T>(key('g', 'e', 't', '0' + h.index_base, h.index_base ? 'f' : 'c', general))(
+        &first, &rows, 0, &data->block_size, &alpha, data->values, data->indices, data->start, data->end, x, &beta, y);
+    return true;
 }
 
-template <class T> using VectorKernel = void ZQR_SPBLAS_csr_mvout_par(T);
+extern "C" {
+#define SLICES(l, T)                                                                                                   \
+    void zqr_sparse_##l##_xESB_SpMV_i4_r7v(int height, int first, int end, int rows, int slices, const void* values,  \
+                                           const int* columns, const int* starts, const int* ends, const T* x, T* y,  \
+                                           int base, T alpha, T beta);
+ZQR_SDCZ(SLICES)
+}
 
-template <class T, class Number, VectorKernel<Number>& zero_based, VectorKernel<Number>& one_based>
+template <class T, auto multiply_slices>
 int multiply_vector(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, const T* x, T beta,
                     T* y)
 {
-    const Meaning m = {operation, kind, fill, diagonal};
-    if (int status = misuse(type_of<T>, h, m, x, y, SPARSE_ROW_MAJOR, 1)) return status;
-    if (h->format != SPARSE_CSR || kind != SPARSE_GENERAL || operation != SPARSE_PLAIN)
-        return multiply(operation, alpha, h, kind, fill, diagonal, SPARSE_ROW_MAJOR, x, 1, 1, beta, y, 1);
-    const sparse_format_data& data = *h->format_data;
-    const int first = 1, before = data.start[0] - h->index_base;
-    (h->index_base ? one_based : zero_based)(&first, &h->rows, &h->rows, &h->cols, &alpha,
-                                             (const T*)data.values + before, data.indices + before, data.start,
-                                             data.end, x, y, &beta);
+    Descriptor d = {kind, fill, diagonal};
+    if (int status = misuse(type_of<T>, operation, h, d, x, y, SPARSE_ROW_MAJOR, 1)) return status;
+    if (h->esb && kind == SPARSE_GENERAL && operation == SPARSE_PLAIN) {
+        const sparse_esb_data& a = *h->esb;
+        multiply_slices(a.slice_height, 0, a.slice_count, h->rows, a.slice_count, a.values, a.col_indx, a.slice_ptr,
+                        a.slice_ptr + 1, x, y, 0, alpha, beta);
+        return SPARSE_SUCCESS;
+    }
+    if (kind == SPARSE_GENERAL && multiply_blocks(operation, alpha, *h, x, beta, y)) return SPARSE_SUCCESS;
+    const Operand<T> a(*h, operation, d);
+    if (a.status) return a.status;
+    const Letters l = a.letters(operation, d);
+    const char base = '0' + a.base, layout = a.base ? 'f' : 'c';
+    const int first = 1;
+    if (auto* run = find<MultiplyVector, T>(key('m', 'v', 'p', base, layout, l)))
+        run(&first, &a.rows, &a.rows, &a.columns, &alpha, a.values, a.indices, a.start, a.end, x, y, &beta);
+    else
+        find<MultiplyVectorWhole, T>(key('m', 'v', 's', base, layout, l))(
+            &a.rows, &a.columns, &alpha, a.values, a.indices, a.start, a.end, x, y, &beta);
     return SPARSE_SUCCESS;
 }
 
 template <class T>
-int solve(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, int layout, const T* b, int count,
-          int ldb, T* x, int ldx)
+int multiply_matrix(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, int layout, const T* b,
+                    int columns, int ldb, T beta, T* c, int ldc)
 {
-    const Meaning m = {operation, kind, fill, diagonal};
-    if (int status = misuse(type_of<T>, h, m, b, x, layout, count)) return status;
-    if ((kind != SPARSE_TRIANGULAR && !m.diagonal_only() && kind != SPARSE_BLOCK_TRIANGULAR) || m.group(*h) > 1)
-        return SPARSE_NOT_SUPPORTED;
-    sparse_handle* rows = nullptr;
-    if (h->format == SPARSE_COO || h->format == SPARSE_BSR) {
-        if (int status = zqr_sparse_convert_csr_i4_r7v(h, SPARSE_PLAIN, &rows)) return status;
-        h = rows;
-    }
-    const Columns<T> from = columns(b, layout, ldb, count), to = columns(x, layout, ldx, count);
-    for (int i = 0; i < h->rows; i++) {
-        to.change(i, [](T) { return T(0); });
-        to.add(i, alpha, from, i);
-    }
-    solve_lines(*h, m, to);
-    if (rows) zqr_sparse_destroy_i4_r7v(rows);
+    Descriptor d = {kind, fill, diagonal};
+    if (int status = misuse(type_of<T>, operation, h, d, b, c, layout, columns)) return status;
+    const Operand<T> a(*h, operation, d);
+    if (a.status) return a.status;
+    const Letters l = a.letters(operation, d);
+    const bool by_rows = layout == SPARSE_ROW_MAJOR;
+    const char base = '0' + a.base, order = by_rows ? 'c' : 'f';
+    // These share their work by rows, all others by columns.
+    const int first = 1, last = by_rows && l.structure == 'g' && (l.op == 'n' || l.op == 's') ? a.rows : columns;
+    if (auto* run = find<MultiplyMatrix, T>(key('m', 'm', 'p', base, order, l)))
+        run(&first, &last, &a.rows, &columns, &a.columns, &alpha, a.values, a.indices, a.start, a.end, b, &ldb, c, &ldc,
+            &beta);
+    else
+        find<MultiplyMatrixWhole, T>(key('m', 'm', 's', base, order, l))(
+            &a.rows, &columns, &a.columns, &alpha, a.values, a.indices, a.start, a.end, b, &ldb, c, &ldc, &beta);
+    return SPARSE_SUCCESS;
+}
+
+template <class T>
+int solve_matrix(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, int layout, const T* b,
+                 int columns, int ldb, T* x, int ldx)
+{
+    Descriptor d = {kind, fill, diagonal};
+    if (int status = misuse(type_of<T>, operation, h, d, b, x, layout, columns)) return status;
+    if (kind < SPARSE_TRIANGULAR) return SPARSE_NOT_SUPPORTED;
+    Operand<T> a(*h, operation, d);
+    if (d.kind == SPARSE_GENERAL) return SPARSE_NOT_SUPPORTED;
+    a.sort(*h);
+    if (a.status) return a.status;
+    const Letters l = a.letters(operation, d);
+    // Only the kernels for diagonal matrices scale, and there are none for a diagonal of ones.
+    const bool diagonal_only = l.structure == 'd', scales = diagonal_only && l.diagonal == 'n',
+               by_rows = layout == SPARSE_ROW_MAJOR;
+    const Pack<T> factor = all(scales ? T(1) : alpha);
+    for (int i = 0; i < (by_rows ? a.rows : columns); i++)
+        sweep<T>(by_rows ? columns : a.rows, 0, [from = b + i * ldb, to = x + i * ldx, factor](auto at) {
+            at.store(to, at.load(from) * factor);
+        });
+    if (diagonal_only && !scales) return SPARSE_SUCCESS;
+    // By rows the columns of A count from 0, by columns from 1; the shift makes them do so.
+    const int first = 1, shift = by_rows ? a.base : 1 - a.base;
+    find<SolveMatrix, T>(key('s', 'm', 'p', by_rows ? '0' : '1', by_rows ? 'c' : 'f', l))(
+        &first, &columns, &a.rows, &columns, &alpha, a.values, a.indices, a.start, a.end, x, &ldx, &shift);
     return SPARSE_SUCCESS;
 }
 
 template <class T>
 int solve_vector(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, const T* b, T* x)
 {
-    return solve(operation, alpha, h, kind, fill, diagonal, SPARSE_ROW_MAJOR, b, 1, 1, x, 1);
+    return solve_matrix(operation, alpha, h, kind, fill, diagonal, SPARSE_ROW_MAJOR, b, 1, 1, x, 1);
 }
 
 } // namespace
 
-#define OPERATIONS(l, T)                                                                                               \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_mv, multiply_vector<T, std::conditional_t<is_complex<T>, void, T>,                  \
-                                                       zqr_spblas_r7v_##l##csr0ng__c__mvout_par,                       \
-                                                       zqr_spblas_r7v_##l##csr1ng__f__mvout_par>)                      \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_mm, multiply<T>)                                                                    \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_trsv, solve_vector<T>)                                                              \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_trsm, solve<T>)
+#define OPERATIONS(l, T)                                   \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_mv, multiply_vector<T, zqr_sparse_##l##_xESB_SpMV_i4_r7v>) \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_mm, multiply_matrix<T>) \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_trsv, solve_vector<T>)  \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_trsm, solve_matrix<T>)
 ZQR_SDCZ(OPERATIONS)
 
 } // namespace zqr::sparse

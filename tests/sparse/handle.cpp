@@ -1,5 +1,5 @@
+#include "../memory.h"
 #include "handles.h"
-#include "memory.h"
 #include <cmath>
 
 using namespace zqr;

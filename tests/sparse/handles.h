@@ -109,9 +109,10 @@ template <class T> Dense<T> applied(int operation, const Dense<T>& a)
 }
 constexpr int operations[] = {SPARSE_PLAIN, SPARSE_TRANSPOSED, SPARSE_CONJUGATE_TRANSPOSED};
 
-// f(sample) for all forms, bases and shapes
-template <class T, class F> void each_sample(F f)
+// f(sample) for all forms, bases and shapes, or for every so-manieth of them
+template <class T, class F> void each_sample(F f, int every = 1)
 {
+    int count = 0;
     srand(5);
     for (int format : {SPARSE_COO, SPARSE_CSR, SPARSE_CSC, SPARSE_BSR})
         for (int base : {0, 1})
@@ -120,6 +121,7 @@ template <class T, class F> void each_sample(F f)
                     for (auto [m, n] : {std::pair(1, 1), {3, 5}, {6, 4}, {5, 5}}) {
                         if (scattered && format == SPARSE_COO) continue;
                         for (int size = 1; size <= (format == SPARSE_BSR ? 4 : 1); size++) {
+                            if (count++ % every) continue;
                             SCOPED_TRACE(testing::Message() << "format " << format << " base " << base << " scattered "
                                                             << scattered << ' ' << m << 'x' << n << " blocks " << size);
                             Sample<T> sample(format, base, m, n, size, share, scattered);

@@ -1,5 +1,5 @@
+#include "../memory.h"
 #include "handles.h"
-#include "memory.h"
 
 using namespace zqr;
 
@@ -20,13 +20,19 @@ TYPED_TEST_SUITE(Operations, Types);
 
 struct Descriptor { int kind, fill, diagonal; };
 
-// The matrix that a descriptor makes of A
-template <class T> Dense<T> meant(const Dense<T>& a, Descriptor d)
+// The matrix that a descriptor makes of A, which consists of blocks
+template <class T> Dense<T> meant(const Dense<T>& a, Descriptor d, int size)
 {
     if (d.kind == SPARSE_GENERAL) return a;
     Dense<T> b(a.rows, a.columns);
     for (int i = 0; i < a.rows; i++)
         for (int j = 0; j < a.columns; j++) {
+            if (d.kind >= SPARSE_BLOCK_TRIANGULAR) {
+                const int row = i / size, column = j / size;
+                const bool beside = d.kind == SPARSE_BLOCK_TRIANGULAR && (column < row) == (d.fill == SPARSE_LOWER);
+                if (row == column || beside) b(i, j) = a(i, j);
+                continue;
+            }
             const bool stored = d.fill == SPARSE_LOWER ? j <= i : j >= i;
             if (i == j) b(i, j) = d.diagonal == SPARSE_UNIT ? T(1) : a(i, j);
             else if (d.kind == SPARSE_DIAGONAL) b(i, j) = T(0);
@@ -43,15 +49,17 @@ template <class T, class F> void each_meaning(Sample<T>& a, F f)
     for (int operation : operations) {
         f(operation, Descriptor{SPARSE_GENERAL, 0, 0}, applied(operation, a.a));
         if (a.a.rows != a.a.columns) continue;
-        for (int kind : {SPARSE_SYMMETRIC, SPARSE_HERMITIAN, SPARSE_TRIANGULAR, SPARSE_DIAGONAL})
+        for (int kind = SPARSE_SYMMETRIC; kind <= SPARSE_BLOCK_DIAGONAL; kind++)
             for (int fill : {SPARSE_LOWER, SPARSE_UPPER})
                 for (int diagonal : {SPARSE_NON_UNIT, SPARSE_UNIT}) {
+                    if (kind >= SPARSE_BLOCK_TRIANGULAR && diagonal == SPARSE_UNIT) continue;
                     // The diagonal of a Hermitian matrix is real.
                     if (is_complex<T> && kind == SPARSE_HERMITIAN && diagonal == SPARSE_NON_UNIT) continue;
                     SCOPED_TRACE(testing::Message() << "operation " << operation << " kind " << kind << " fill " << fill
                                                     << " diagonal " << diagonal);
                     const Descriptor d = {kind, fill, diagonal};
-                    f(operation, d, applied(operation, meant(a.a, d)));
+                    f(operation, d,
+                      applied(operation, meant(a.a, d, a->format == SPARSE_BSR ? a->format_data->block_size : 1)));
                     if (testing::Test::HasFatalFailure()) return;
                 }
     }
@@ -91,7 +99,7 @@ TYPED_TEST(Operations, Products)
             });
             if (testing::Test::HasFatalFailure()) return;
         }
-    });
+    }, 7);
     EXPECT_EQ(memory::held, 0);
 }
 

@@ -5,7 +5,7 @@
 //     job[3]  which part of the matrix
 //     job[4]  how many entries the result has room for
 //     job[5]  what to fill
-#include "spblas/convert/work.h"
+#include "common/memory.h"
 #include "spblas/convert/lines.h"
 
 namespace zqr::spblas {

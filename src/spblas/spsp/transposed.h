@@ -2,7 +2,7 @@
 // and positions count from 1 throughout.
 #pragma once
 
-#include "spblas/convert/work.h"
+#include "common/memory.h"
 #include "spblas/convert/lines.h"
 
 namespace zqr::spblas {
