@@ -80,6 +80,16 @@ BENCH(sparse)
     bench::row("dtrsv, 27 entries a row", work / 2, "double", [=, keep = g] {
         zqr_sparse_d_trsv(op, 1, a, SPARSE_TRIANGULAR, SPARSE_LOWER, SPARSE_NON_UNIT, g->x.data(), g->y.data());
     });
+    for (int size : {2, 3, 4, 5, 6, 8}) {
+        // The same entries in blocks that lie one after the other
+        const auto blocks = std::make_shared<Grid<double>>(16, true, size * size);
+        sparse_handle* b;
+        zqr_sparse_d_create_bsr_i4_r7v(&b, 0, layout, blocks->order, blocks->order, size, blocks->start.data(),
+                                       blocks->start.data() + 1, blocks->columns.data(), blocks->values.data());
+        bench::row("dmv, 27 blocks of order " + std::to_string(size) + " a row",
+                   2. * size * size * blocks->columns.size(), "double",
+                   [=] { zqr_sparse_d_mv(op, 1, b, kind, 0, 0, blocks->x.data(), 1, blocks->y.data()); });
+    }
     double terms = 0;
     for (int j : g->columns) terms += g->start[j + 1] - g->start[j];
     bench::row("spmm, double, 27 x 27 entries a row", 2 * terms, "double", [=, keep = g] {
