@@ -1,9 +1,8 @@
 // What is refused, in which order, and how it is reported.
-#include "common/zqr.h"
+#include "tests/memory.h"
 #include <cmath>
-#include <cstdlib>
 #include <gtest/gtest.h>
-#include <set>
+#include <string>
 #include <zqr/xblas.h>
 
 static std::string reports;
@@ -11,19 +10,6 @@ static std::string reports;
 ZQR_EXPORT void zqr_xblas_r7v_BLAS_error(const char* routine, int position, int value, const char* form)
 {
     reports += std::string(routine) + ' ' + std::to_string(position) + ' ' + std::to_string(value) + (form ? form : "");
-}
-
-static std::set<void*> blocks;
-static int until_refused = -1;  // requests that succeed before one does not
-
-ZQR_EXPORT void* zqr_serv_allocate(size_t bytes, size_t)
-{
-    if (!until_refused--) return nullptr;
-    return *blocks.insert(malloc(bytes + 1)).first;
-}
-ZQR_EXPORT void zqr_serv_deallocate(void* p)
-{
-    if (blocks.erase(p)) free(p);
 }
 
 namespace {
@@ -174,18 +160,18 @@ TEST_F(Untouched, RefusedMemoryIsReportedOnceAndTheRestReturned)
 {
     const char* refused = "blas_malloc 0 0malloc failed.\n";
     for (int request = 0; request < 2; request++) {
-        until_refused = request;
+        memory::left = request;
         EXPECT_REPORT(refused, BLAS_dtrsv_x(columns, 121, 111, 131, 3, 2, a, 3, y, 1, 214));
-        until_refused = request;
+        memory::left = request;
         EXPECT_REPORT(refused, BLAS_ztbsv_x(columns, 121, 111, 131, 3, 2, z2, a, 3, y, 1, 214));
     }
-    until_refused = 0;
+    memory::left = 0;
     EXPECT_REPORT(refused, BLAS_strsv_x(columns, 121, 111, 131, 3, 2, (float*)a, 3, (float*)y, 1, 212));
-    until_refused = -1;
+    memory::left = INT_MAX;
     // More than a request can ask for: it would have wrapped to a short block.
     EXPECT_REPORT(refused, BLAS_ztrsv_x(columns, 121, 111, 131, 1 << 28, z2, a, 1 << 28, y, 1, 214));
     EXPECT_EQ(zqr_xblas_r7v_blas_malloc(-1), nullptr);
-    EXPECT_TRUE(blocks.empty());
+    EXPECT_EQ(memory::held, 0);
 }
 
 TEST(Xblas, ZeroAlphaClearsWithoutReading)
