@@ -34,7 +34,7 @@ protected:
     // Every step-th number of the spectrum.
     static vector<Complex> naive(const vector<Z>& x, int step = 1)
     {
-        static vector<std::complex<long double>> roots;  // of a multiple of n
+        static vector<Complex> roots;  // of a multiple of n
         const size_t n = x.size();
         if (roots.size() % n || roots.empty()) {
             roots.resize(n);
@@ -43,15 +43,19 @@ protected:
         const size_t unit = roots.size() / n;
         vector<Complex> y(n);
         for (size_t k = 0; k < n; k += step) {
-            long double re = 0, im = 0;
-            size_t at = 0;
-            for (const Z a : x) {
-                const auto w = roots[at];
-                re += a.real() * w.real() - a.imag() * w.imag();
-                im += a.real() * w.imag() + a.imag() * w.real();
-                if ((at += k * unit) >= roots.size()) at -= roots.size();
+            // Only sums of sums need more digits; those take long in an emulator.
+            std::complex<long double> sum = 0;
+            for (size_t i = 0, at = 0; i < n;) {
+                double re = 0, im = 0;
+                for (const size_t end = std::min(n, i + 64); i < end; i++) {
+                    const Complex a = x[i], w = roots[at];
+                    re += a.real() * w.real() - a.imag() * w.imag();
+                    im += a.real() * w.imag() + a.imag() * w.real();
+                    if ((at += k * unit) >= roots.size()) at -= roots.size();
+                }
+                sum += std::complex<long double>(re, im);
             }
-            y[k] = Complex(re, im);
+            y[k] = Complex(sum);
         }
         return y;
     }

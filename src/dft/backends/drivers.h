@@ -33,8 +33,9 @@ int transform_real_plane_back(const Cx<T>* in, T* out, const int* in_stride, con
 
 // The second dimension of planes whose rows are packed spectra: complex columns of pairs of reals. `block` is not needed.
 template <class T, bool complex_source>
-int transform_pairs_at(const T* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride, const int* out_dist,
-                       DftNode*, DimensionKernel, void* block, void* work, int in_first, int out_first, int count);
+int transform_pairs_at(const T* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride,
+                       const int* out_dist, DftNode*, DimensionKernel, void* block, void* work, int in_first,
+                       int out_first, int count);
 
 // One long complex line as a matrix. The plan may fail; the line is then planned in the ordinary way.
 template <class T> int plan_matrix(DftNode* dimension, DftNode* head);

@@ -258,14 +258,14 @@ template <class T> int transform_real_back(DftNode* node, const Cx<T>* in, T* ou
 
 template <class T>
 int transform_real_plane(const T* in, Cx<T>* out, const int* in_stride, const int* in_dist, const int* out_stride,
-                  const int* out_dist, DftNode* node, void* work)
+                         const int* out_dist, DftNode* node, void* work)
 {
     return forward_arrays<T>(node, 2, in, {{*in_stride, *in_dist}, 0}, out, {{*out_stride, *out_dist}, 0}, 1, work);
 }
 // The rows go to the caller's array of dense complex rows, the columns from there to the output.
 template <class T>
-static int transform_real_plane_through(const T* in, Cx<T>* out, const int* in_stride, const int* in_dist, const int* out_stride, int,
-                          Cx<T>* between, DftNode* node, void* work)
+static int transform_real_plane_through(const T* in, Cx<T>* out, const int* in_stride, const int* in_dist,
+                                        const int* out_stride, int, Cx<T>* between, DftNode* node, void* work)
 {
     const int m = half_length(node);
     const Side dense = Side::dense(node, 2, m);
@@ -277,7 +277,7 @@ static int transform_real_plane_through(const T* in, Cx<T>* out, const int* in_s
 }
 template <class T>
 int transform_real_plane_back(const Cx<T>* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride,
-                   const int* out_dist, DftNode* node, void* work)
+                              const int* out_dist, DftNode* node, void* work)
 {
     return backward_arrays<T>(node, 2, in, {{*in_stride, *in_dist}, 0}, out, {{*out_stride, *out_dist}, 0}, 1, 1, work);
 }
@@ -320,14 +320,14 @@ template <class T, bool is_backward> static int packed(DftNode* node, T* data, i
 }
 
 #define EXPORT(name, ...) ZQR_EXPORT_AS(zqr_dft_r7v_x##name, __VA_ARGS__)
-#define PRECISION(r, c, T)                                                                      \
-    EXPORT(r##c##forward, transform_real<T>) EXPORT(r##c##forward_out, transform_real<T>)                     \
-    EXPORT(c##r##backward, transform_real_back<T>) EXPORT(c##r##backward_out, transform_real_back<T>)                 \
-    EXPORT(r##forward, packed<T, false>) EXPORT(r##forward_out, transform_packed<T, false>)           \
-    EXPORT(r##backward, packed<T, true>) EXPORT(r##backward_out, transform_packed<T, true>)           \
-    EXPORT(r##c##c##dft2d, transform_real_plane<T>) EXPORT(c##c##r##dft2d, transform_real_plane_back<T>)          \
-    EXPORT(r##c##c##dft2d_tmp, transform_real_plane_through<T>)                                        \
-    EXPORT(r##c##dft2d, packed_plane<T, false>) EXPORT(c##r##dft2d, packed_plane<T, true>)      \
+#define PRECISION(r, c, T)                                                                                 \
+    EXPORT(r##c##forward, transform_real<T>) EXPORT(r##c##forward_out, transform_real<T>)                  \
+    EXPORT(c##r##backward, transform_real_back<T>) EXPORT(c##r##backward_out, transform_real_back<T>)      \
+    EXPORT(r##forward, packed<T, false>) EXPORT(r##forward_out, transform_packed<T, false>)                \
+    EXPORT(r##backward, packed<T, true>) EXPORT(r##backward_out, transform_packed<T, true>)                \
+    EXPORT(r##c##c##dft2d, transform_real_plane<T>) EXPORT(c##c##r##dft2d, transform_real_plane_back<T>)   \
+    EXPORT(r##c##c##dft2d_tmp, transform_real_plane_through<T>)                                            \
+    EXPORT(r##c##dft2d, packed_plane<T, false>) EXPORT(c##r##dft2d, packed_plane<T, true>)                 \
     ZQR_EXPORT_AS(zqr_dft_r7v_##c##r##_complex_for_real_by_row, transform_pairs_at<T, true>)
 PRECISION(s, c, float) PRECISION(d, z, double)
 ZQR_EXPORT_AS(zqr_dft_r7v_c_complex_for_real_by_row, transform_pairs_at<float, false>)
