@@ -173,6 +173,17 @@ TEST(Coo, SolvesWithoutMemory)
     memory::left = INT_MAX;
 }
 
+// The square of the divisor would overflow.
+TEST(Coo, DividesByHugeDiagonals)
+{
+    const int m = 1, place = 0;
+    const double diagonal[] = {1e200, 1e200};
+    double y[] = {1e200, 0};
+    zqr_spblas_r7v_zcoo0ntlnc__svout_seq(&m, &m, nullptr, diagonal, &place, &place, &m, nullptr, y);
+    EXPECT_EQ(y[0], 0.5);
+    EXPECT_EQ(y[1], -0.5);
+}
+
 // 4 rows, one-based, with a diagonal entry twice
 TEST(Coo, ListsTriangles)
 {

@@ -196,6 +196,22 @@ TEST(Csr, SolvesWhatTheDenseMatrixMultiplied)
     });
 }
 
+// A row without its diagonal is divided by zero: nothing outside the row is read.
+TEST(Csr, SolvesRowsWithoutDiagonalByZero)
+{
+    const int m = 3, columns[] = {1, 3}, starts[] = {0, 1, 1}, ends[] = {1, 1, 2};
+    const double values[] = {1, 1};
+    for (auto solve : {zqr_spblas_r7v_dcsr1ntlnf__svout_seq, zqr_spblas_r7v_dcsr1ntunf__svout_seq,
+                       zqr_spblas_r7v_dcsr1ttlnf__svout_seq, zqr_spblas_r7v_dcsr1ttunf__svout_seq,
+                       zqr_spblas_r7v_dcsr1nd_nf__svout_seq}) {
+        double y[] = {5, 6, 7};
+        solve(&m, values, values, columns, starts, ends, y);
+        EXPECT_EQ(y[0], 5);
+        EXPECT_EQ(y[1], INFINITY);
+        EXPECT_EQ(y[2], 7);
+    }
+}
+
 // ---- Sums of split products, and routines for whole matrices
 
 template <class T, class General, class Lower, class Upper> void expect_sums(General general, Lower lower, Upper upper)
