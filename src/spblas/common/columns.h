@@ -36,27 +36,25 @@ template <class T, int n, bool whole> struct ByRows {
     using Number = T;
     static constexpr bool by_rows = true;
     static constexpr int width = whole ? n * Pack<T>::size : n;
-    static constexpr int step = width / n;
 
     T* p;
     int ld;
 
+    ZQR_INLINE ByRows from(int row) const { return {p + row * ld, ld}; }
+    ZQR_INLINE Pack<T> load(int row, int k) const { return At<T, whole>{k * width / n}.load(p + row * ld); }
+    ZQR_INLINE void store(int row, int k, Pack<T> a) const { At<T, whole>{k * width / n}.store(p + row * ld, a); }
+    ZQR_INLINE T& number(int row, int column) const { return p[row * ld + column]; }
+    static ZQR_INLINE Pack<T> factor(const T* a) { return whole ? all(*a) : load1(a); }
+    template <class At> static ZQR_INLINE Pack<T> factors(At at, const T* a) { return factor(a + at.i); }
+
     ZQR_INLINE Numbers<T, n> load(int row) const
     {
-        const T* r = p + row * ld;
-        return Numbers<T, n>::each([&](int k) ZQR_LAMBDA { return At<T, whole>{k * step}.load(r); });
+        return Numbers<T, n>::each([&](int k) ZQR_LAMBDA { return load(row, k); });
     }
     ZQR_INLINE void store(int row, const Numbers<T, n>& a) const
     {
-        T* r = p + row * ld;
-        unroll<n>([&](auto k) ZQR_LAMBDA { At<T, whole>{k * step}.store(r, a.v[k]); });
+        unroll<n>([&](auto k) ZQR_LAMBDA { store(row, k, a.v[k]); });
     }
-    ZQR_INLINE T& number(int row, int column) const { return p[row * ld + column]; }
-    static ZQR_INLINE Pack<T> factor(const T* a) { return whole ? all(*a) : load1(a); }
-
-    // The rows and factors of one matrix entry
-    template <class At> ZQR_INLINE Numbers<T, n> load(At at, const int* rows) const { return load(rows[at.i]); }
-    template <class At> static ZQR_INLINE Pack<T> factors(At at, const T* a) { return factor(a + at.i); }
 };
 
 // Stored by columns: a number of each, or the numbers of several rows if several matrix entries go through a register.
@@ -68,23 +66,45 @@ template <class T, int n> struct ByColumns {
     T* p;
     int ld;
 
+    ZQR_INLINE ByColumns from(int row) const { return {p + row, ld}; }
+    ZQR_INLINE Pack<T> load(int row, int k) const { return load1(p + row + k * ld); }
+    ZQR_INLINE void store(int row, int k, Pack<T> a) const { store1(p + row + k * ld, a); }
+    ZQR_INLINE T& number(int row, int column) const { return p[row + column * ld]; }
+    static ZQR_INLINE Pack<T> factor(const T* a) { return load1(a); }
+    template <class At> static ZQR_INLINE Pack<T> factors(At at, const T* a) { return at.load(a); }
+
     ZQR_INLINE Numbers<T, n> load(int row) const
     {
-        return Numbers<T, n>::each([&](int k) ZQR_LAMBDA { return load1(p + row + k * ld); });
+        return Numbers<T, n>::each([&](int k) ZQR_LAMBDA { return load(row, k); });
     }
     ZQR_INLINE void store(int row, const Numbers<T, n>& a) const
     {
-        unroll<n>([&](auto k) ZQR_LAMBDA { store1(p + row + k * ld, a.v[k]); });
+        unroll<n>([&](auto k) ZQR_LAMBDA { store(row, k, a.v[k]); });
     }
-    ZQR_INLINE T& number(int row, int column) const { return p[row + column * ld]; }
-    static ZQR_INLINE Pack<T> factor(const T* a) { return load1(a); }
-
-    template <class At> ZQR_INLINE Numbers<T, n> load(At at, const int* rows) const
-    {
-        return Numbers<T, n>::each([&](int k) ZQR_LAMBDA { return at.load(p + k * ld, rows); });
-    }
-    template <class At> static ZQR_INLINE Pack<T> factors(At at, const T* a) { return at.load(a); }
 };
+
+// Both of these go column by column: registers are few.
+
+// sum += x factor, for the rows of x that the matrix entries at `at` name
+template <class Columns, class At, class T, int n>
+ZQR_INLINE void add_product(Numbers<T, n>& sum, const Columns& x, At at, const int* rows, Pack<T> factor)
+{
+    if constexpr (Columns::by_rows) {
+        const Columns row = x.from(rows[at.i]);
+        unroll<n>([&](auto k) ZQR_LAMBDA { sum.v[k] += row.load(0, k) * factor; });
+    } else unroll<n>([&](auto k) ZQR_LAMBDA { sum.v[k] += at.load(x.p + k * x.ld, rows) * factor; });
+}
+
+// y += x factor in one row, or -=
+template <class Columns, class T, int n>
+ZQR_INLINE void update(const Columns& y, int row, const Numbers<T, n>& x, Pack<T> factor, bool subtract)
+{
+    const Columns to = y.from(row);
+    unroll<n>([&](auto k) ZQR_LAMBDA {
+        const Pack<T> old = to.load(0, k), more = x.v[k] * factor;
+        to.store(0, k, subtract ? old - more : old + more);
+    });
+}
 
 // Calls f(x, y) for the columns first to last, counted from 1, of B and C: as many at a time as `wide` says, in registers
 // for matrices by rows, then fewer.

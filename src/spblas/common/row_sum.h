@@ -19,7 +19,7 @@ template <class T> constexpr Order order_of(Order order)
     return sizeof(T) == 8 || (sizeof(T) == 16 && order == Order::blocks) ? order : Order::running;
 }
 
-// sum + term(0) + ... + term(n - 1). A term takes an At and gives Numbers.
+// sum + term(0) + ... + term(n - 1). A term takes an At and adds itself to a sum.
 template <Order order, class Columns, int width, class Term, class T = typename Columns::Number>
 ZQR_INLINE Numbers<T, width> add_terms(int n, Numbers<T, width> sum, Term term)
 {
@@ -29,13 +29,13 @@ ZQR_INLINE Numbers<T, width> add_terms(int n, Numbers<T, width> sum, Term term)
         if constexpr (Columns::by_rows) {  // columns fill the registers
             Sum odd = {};
             for (const int end = done + (count & ~1); done < end; done += 2) {
-                sum += term(At<T, false>{done});
-                odd += term(At<T, false>{done + 1});
+                term(At<T, false>{done}, sum);
+                term(At<T, false>{done + 1}, odd);
             }
             sum += odd;
-            if (count & 1) sum += term(At<T, false>{done++});
+            if (count & 1) term(At<T, false>{done++}, sum);
         } else {
-            sweep<T>(count, 0, [&](auto at) ZQR_LAMBDA { at.i += done; sum += term(at); }, sum.v);
+            sweep<T>(count, 0, [&](auto at) ZQR_LAMBDA { at.i += done; term(at, sum); }, sum.v);
             done += count;
         }
     };
@@ -46,7 +46,7 @@ ZQR_INLINE Numbers<T, width> add_terms(int n, Numbers<T, width> sum, Term term)
         if (n >= 8) {
             Sum s[4] = {};
             for (; done + 8 <= n; done += 8)
-                unroll<4>([&](auto k) ZQR_LAMBDA { s[k] += term(At<T, true>{done + 2 * k}); });
+                unroll<4>([&](auto k) ZQR_LAMBDA { term(At<T, true>{done + 2 * k}, s[k]); });
             s[0] = (s[0] + s[1]) + (s[2] + s[3]);
             join(s[0].v);
             sum += s[0];
@@ -58,14 +58,14 @@ ZQR_INLINE Numbers<T, width> add_terms(int n, Numbers<T, width> sum, Term term)
             Sum total = {};
             for (int k = 0; k < 64; k += Pack<T>::size) {
                 Sum s = {};
-                for (int i = k; i < done; i += 64) s += term(At<T, true>{i});
+                for (int i = k; i < done; i += 64) term(At<T, true>{i}, s);
                 total += s;
             }
             join(total.v);
             sum += total;
         }
     }
-    for (; done < n; done++) sum += term(At<T, false>{done});
+    for (; done < n; done++) term(At<T, false>{done}, sum);
     return sum;
 }
 

@@ -14,37 +14,34 @@ template <class T> struct Coo {
     Coo part(int from, int to) const { return {values + from, rows + from, columns + from, to - from}; }
 };
 
-// y += alpha op(A) x, each y in the order of the entries. Their indices address x and y.
+// y += alpha op(A) x, each y in the order of the entries, whose indices address x and y. An entry adds (alpha a) x, or
+// a (alpha x) unless it is on the diagonal.
 template <Uses use, bool value_first, class T, class Columns>
 __attribute__((noinline, noclone))  // shared by kernels that differ in numbers only
 void multiply_entries(const Coo<T>& a, Part part, T scale, Columns x, Columns y)
 {
-    constexpr int n = sizeof(x.load(0)) / 16;
-    using Row = Numbers<T, n>;
+    using Row = decltype(x.load(0));
     const Pack<T> alpha = all(scale);
-    const auto product = [&](const Row& x, Pack<T> a, Uses::Use how, bool scales_value) ZQR_LAMBDA {
-        const bool conjugated = how == Uses::conjugated;
-        return scales_value ? x * (conj(a, conjugated) * alpha) : x * alpha * conjugate(a, conjugated);
-    };
     for (int from = 0, to; from < a.count; from = to) {
         const int i = a.rows[from];
         for (to = from + 1; to < a.count && a.rows[to] == i;) to++;
         const Entries<T> row = {a.values + from, a.columns + from, to - from};
         Row sum = y.load(i);
         runs(row, part.row(i), [&](const Entries<T>& e) ZQR_LAMBDA {
-            sum = add_terms<Order::running, Columns>(e.count, sum, [&](auto at) ZQR_LAMBDA {
-                return product(x.load(at, e.columns), x.factors(at, e.values), use.row,
-                               value_first || e.columns[at.i] == i);  // so it is always on the diagonal
-            });
+            for (int p = 0; p < e.count; p++) {
+                const At<T, false> at = {p};
+                const Pack<T> value = conjugate(x.factors(at, e.values), use.row == Uses::conjugated);
+                if (value_first || e.columns[p] == i) add_product(sum, x, at, e.columns, value * alpha);
+                else sum += x.load(e.columns[p]) * alpha * value;
+            }
         });
         y.store(i, sum);
         if constexpr (use.by_column()) {
-            const Row xi = x.load(i);
+            const Row xi = value_first ? x.load(i) : x.load(i) * alpha;
             runs(row, part.strict(i), [&](const Entries<T>& e) ZQR_LAMBDA {
                 for (int p = 0; p < e.count; p++) {
-                    const Row more = product(xi, x.factor(e.values + p), use.column, value_first);
-                    const int j = e.columns[p];
-                    y.store(j, use.subtract ? y.load(j) - more : y.load(j) + more);
+                    const Pack<T> value = conjugate(x.factor(e.values + p), use.column == Uses::conjugated);
+                    update(y, e.columns[p], xi, value_first ? value * alpha : value, use.subtract);
                 }
             });
         }

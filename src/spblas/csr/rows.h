@@ -114,13 +114,13 @@ template <Uses use, Rounding::Alpha place, Order order, bool whole, class T, cla
     // The terms of neighbouring entries, in their order
     ZQR_INLINE void add(Row& sum, const Entries<T>& e) const
     {
-        const auto term = [&](auto at) ZQR_LAMBDA {
-            return x.load(at, e.columns) * factor(x.factors(at, e.values), use.row, alpha);
+        const auto term = [&](auto at, Row& sum) ZQR_LAMBDA {
+            add_product(sum, x, at, e.columns, factor(x.factors(at, e.values), use.row, alpha));
         };
         if constexpr (place == Rounding::entry && order == Order::pairs) {
             // Pairs are summed apart before they join y, which takes the odd one out first.
             const Row pairs = add_terms<order, Columns>(e.count & ~1, Row{}, term);
-            if (e.count & 1) sum += term(At<T, false>{e.count - 1});
+            if (e.count & 1) term(At<T, false>{e.count - 1}, sum);
             sum = pairs + sum;
         } else sum = add_terms<order, Columns>(e.count, sum, term);
     }
@@ -133,10 +133,9 @@ template <Uses use, Rounding::Alpha place, Order order, bool whole, class T, cla
             const int j = row.columns[p];
             if (!whole && !range.has(j)) continue;
             const Pack<T> value = x.factor(row.values + p);
-            if (use.by_row() && !sums_apart) sum += x.load(j) * factor(value, use.row, alpha);
-            if (!use.by_column() || (use.by_row() && j == i)) continue;
-            const Row more = t * factor(value, use.column, alpha);
-            y.store(j, use.subtract ? y.load(j) - more : y.load(j) + more);
+            if (use.by_row() && !sums_apart)
+                add_product(sum, x, At<T, false>{p}, row.columns, factor(value, use.row, alpha));
+            if (use.by_column() && !(use.by_row() && j == i)) update(y, j, t, factor(value, use.column, alpha), use.subtract);
         }
     }
 

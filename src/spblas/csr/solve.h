@@ -63,13 +63,11 @@ void solve_rows(int begin, int end, int m, int first_index, const Csr<T>& matrix
         if constexpr (kind.transposes()) {
             if (!unit) divide(index, divisor);
             const Row x = y.load(index);
-            for (int p = 0; p < count; p++) {
-                const Row less = x * conjugate(y.factor(values + p), kind.conjugates());
-                y.store(columns[p], y.load(columns[p]) - less);
-            }
+            for (int p = 0; p < count; p++)
+                update(y, columns[p], x, conjugate(y.factor(values + p), kind.conjugates()), true);
         } else {
-            const Row sum = add_terms<order, Columns>(count, Row{}, [&](auto at) ZQR_LAMBDA {
-                return y.load(at, columns) * conjugate(y.factors(at, values), kind.conjugates());
+            const Row sum = add_terms<order, Columns>(count, Row{}, [&](auto at, Row& sum) ZQR_LAMBDA {
+                add_product(sum, y, at, columns, conjugate(y.factors(at, values), kind.conjugates()));
             });
             const Row rest = y.load(index) - sum;
             // Several right-hand sides share a reciprocal.

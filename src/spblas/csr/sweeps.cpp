@@ -8,7 +8,7 @@ using Number = Numbers<double, 1>;
 
 auto terms(const double* values, const int* columns, const double* x)
 {
-    return [=](auto at) { return Number{at.load(values) * at.load(x, columns)}; };
+    return [=](auto at, Number& sum) { sum.v[0] += at.load(values) * at.load(x, columns); };
 }
 
 } // namespace
@@ -45,10 +45,7 @@ ZQR_EXPORT void zqr_spblas_r7v_dcsrsymmvs(const int* lower, const int* n, const 
         }
         for (int p = from; p < to; p++) y[indx[p]] += val[p] * x[i];
         const auto term = terms(val + from, indx + from, x);
-        const int count = to - from, eights = count > 0 ? count & ~7 : 0;
-        Number sum = add_terms<Order::pairs, ByColumns<double, 1>>(eights, Number{}, term);
-        for (int p = eights; p < count; p++) sum += term(At<double, false>{p});
-        y[i] += sum.v[0].first();
+        y[i] += add_terms<Order::whole_eights, ByColumns<double, 1>>(to - from, Number{}, term).v[0].first();
     }
 }
 
