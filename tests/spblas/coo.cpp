@@ -1,28 +1,9 @@
 // Every kernel for single entries against the dense matrix that it stands for.
 #include "dense.h"
+#include "tests/memory.h"
 #include <algorithm>
-#include <climits>
 #include <cmath>
 #include <numeric>
-
-namespace memory {
-
-int left = INT_MAX;  // so many more requests are granted
-int held;            // blocks that were not given back
-
-} // namespace memory
-
-ZQR_EXPORT void* zqr_serv_allocate(size_t bytes, size_t align)
-{
-    void* block = memory::left-- > 0 ? aligned_alloc(align, (bytes + align) / align * align) : nullptr;
-    memory::held += block != nullptr;
-    return block;
-}
-ZQR_EXPORT void zqr_serv_deallocate(void* block)
-{
-    memory::held -= block != nullptr;
-    free(block);
-}
 
 namespace zqr::spblas {
 namespace {
@@ -126,6 +107,17 @@ TEST(Coo, MultipliesAsTheDenseMatrix)
         ZQR_SPBLAS_COO_PRODUCTS(KERNEL, c) ZQR_SPBLAS_COO_PRODUCTS(KERNEL, z)
         ZQR_SPBLAS_COO_COMPLEX_PRODUCTS(KERNEL, c) ZQR_SPBLAS_COO_COMPLEX_PRODUCTS(KERNEL, z)
     });
+}
+
+// With ldc 0 they share one column: it is scaled for each, and then receives each.
+TEST(Coo, AddsUpColumnsThatShareTheirMemory)
+{
+    const int first = 1, last = 5, m = 2, rows[] = {1, 2, 1}, columns[] = {1, 1, 2}, nnz = 3, none = 0;
+    const double values[] = {1, 2, 3}, b[] = {1, 1, 2, 1, 3, 1, 4, 1, 5, 1}, alpha = 1, beta = 2;
+    double c[] = {1, 1};
+    zqr_spblas_r7v_dcoo1ng__f__mmout_par(&first, &last, &m, &m, &alpha, values, rows, columns, &nnz, b, &m, c, &none, &beta);
+    EXPECT_EQ(c[0], 32 + 15 + 15);
+    EXPECT_EQ(c[1], 32 + 30);
 }
 
 // ---- Solves

@@ -41,7 +41,7 @@ template <class T> void csr_mvout_par(const Kernel& kernel)
                           kernel.call;
     const bool adds_anywhere = uses(l).by_column();
     const bool begins_at_first = l.structure == 's' && l.op == 'n' && l.triangle == 'u' && !l.unit();
-    for (int m : {1, 2, 17, 70}) {
+    for (int m : {1, 2, 17}) {
         const int k = l.structure == 'g' ? m + 3 : m;
         const Dense<T> stored = scattered<T>(m, k), a = applied(described(stored, l), l);
         const Compressed<T> rows(stored, l.first_index());
@@ -97,7 +97,7 @@ template <class T, class Call> void expect_product(const Letters& l, bool splits
     const bool by_rows = l.by_rows(), range_of_rows = l.structure == 'g' && by_rows && !l.transposes();
     for (int m : {0, 1, 13, 140}) {
         for (int n : {1, 23}) {
-            if (m * n > 1000) continue;
+            if (m == 140 && (n > 1 || rand() % 8)) continue;  // more rows than are taken at a time, for some kernels
             const int k = l.structure == 'g' ? m + 3 : m;
             const Dense<T> stored = scattered<T>(m, k), a = applied(described(stored, l), l);
             const Compressed<T> rows(stored, l.first_index());

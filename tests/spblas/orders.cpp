@@ -1,23 +1,9 @@
 // The last bits: sums of one row, carried out in the order that callers have always got.
 #include "dense.h"
+#include "tests/numbers.h"
 
 namespace zqr::spblas {
 namespace {
-
-// Between -1 and 1. Products of these round.
-template <class T> T number()
-{
-    if constexpr (is_complex<T>) {
-        const auto re = number<Real<T>>();
-        return {re, number<Real<T>>()};
-    } else return T(rand() * 0x1p-30 - 1);
-}
-template <class T> std::vector<T> numbers(int n)
-{
-    std::vector<T> v(n);
-    for (T& x : v) x = number<T>();
-    return v;
-}
 
 // ---- The orders, term by term. Float and mostly complex double know one only.
 

@@ -1,8 +1,6 @@
 #include "spblas/coo/products.h"
 #include "dft/backends/moves.h"
 
-namespace zqr::dft {}
-
 namespace zqr::spblas {
 
 ZQR_SPBLAS_COO_PRODUCTS(ZQR_SPBLAS_EXPORT, s)
@@ -11,8 +9,6 @@ ZQR_SPBLAS_COO_PRODUCTS(ZQR_SPBLAS_EXPORT, c)
 ZQR_SPBLAS_COO_PRODUCTS(ZQR_SPBLAS_EXPORT, z)
 ZQR_SPBLAS_COO_COMPLEX_PRODUCTS(ZQR_SPBLAS_EXPORT, c)
 ZQR_SPBLAS_COO_COMPLEX_PRODUCTS(ZQR_SPBLAS_EXPORT, z)
-
-using namespace dft;
 
 // The product with B by columns, formed in the rows of two panels of max(m, k) rows and `last` columns. `sums` holds what it
 // adds to; `panel` ends up with the sums by columns.
@@ -23,10 +19,10 @@ void multiply_in_panels(const int* first, const int* last, const int* m, const i
 {
     constexpr Letters l = {'1', 'c', 'n', 'g', '_', '_'};
     const int width = *last, height = *m > *k ? *m : *k;
-    gather_lines(width, *k, panel, width, b, *ldb, 1);
+    dft::gather_lines(width, *k, panel, width, b, *ldb, 1);
     const Coo<T> a = {val, rowind, colind, *nnz};
     multiply_columns<uses(l), true, true>(l, *first, *last, a, *alpha, panel, width, sums, width);
-    scatter_lines(width, height, sums, width, panel, height, 1);
+    dft::scatter_lines(width, height, sums, width, panel, height, 1);
 }
 
 #define PANELS(type, T) ZQR_EXPORT_AS(zqr_spblas_r7v_##type##coo1ng__c__mmout_par, multiply_in_panels<T>)

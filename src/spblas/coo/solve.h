@@ -1,7 +1,7 @@
 // Triangular solves with a matrix of single entries: the triangle is brought into rows first.
 #pragma once
 
-#include "spblas/common/memory.h"
+#include "common/memory.h"
 #include "spblas/coo/products.h"
 #include "spblas/csr/solve.h"
 
@@ -15,7 +15,7 @@ void list_triangle(int m, const int* rows, const int* columns, int nnz, int* dia
 {
     *total = 0;
     const Work<int> next(m);
-    if (!next && m > 0) {
+    if (!next) {
         *failed = 1;
         return;
     }

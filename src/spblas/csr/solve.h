@@ -1,7 +1,7 @@
 // Triangular solves with a matrix in compressed rows. The right-hand sides turn into the solution in place.
 #pragma once
 
-#include "spblas/dia/division.h"
+#include "common/division.h"
 #include "spblas/csr/rows.h"
 
 namespace zqr::spblas {
