@@ -40,7 +40,7 @@ template <class T> constexpr Order solve_order(Letters l, bool one_vector)
 // Solves op(A) x = y for one triangle of A, in the steps `begin` to before `end` of the m that it takes, a row each.
 template <Letters kind, Order order, class T, class Columns>
 __attribute__((noinline, noclone))  // shared by kernels that differ in numbers only
-void solve_rows(int begin, int end, int m, int first_index, const Csr<T>& matrix, Letters l, bool one_vector, Columns y)
+void solve_rows(int begin, int end, int m, int first_index, const Csr<T>& matrix, Letters l, bool divides, Columns y)
 {
     if (begin >= end) return;
     const Csr<T> a = matrix.from_zero();
@@ -70,9 +70,9 @@ void solve_rows(int begin, int end, int m, int first_index, const Csr<T>& matrix
                 add_product(sum, y, at, columns, conjugate(y.factors(at, values), kind.conjugates()));
             });
             const Row rest = y.load(index) - sum;
-            // Several right-hand sides share a reciprocal.
-            y.store(index, unit || one_vector ? rest : rest * all(fast_quotient(T(1), divisor)));
-            if (!unit && one_vector) divide(index, divisor);
+            // With several right-hand sides a reciprocal may be cheaper, and callers know its rounding.
+            y.store(index, unit || divides ? rest : rest * all(fast_quotient(T(1), divisor)));
+            if (!unit && divides) divide(index, divisor);
         }
     }
 }
@@ -91,7 +91,7 @@ void solve_diagonal(int begin, int end, int first_index, const Csr<T>& matrix, b
 }
 
 template <Letters kind, Order order, class T>
-void solve_columns(Letters l, int first_index, int first, int last, int m, const T* alpha, const Csr<T>& a, bool one_vector,
+void solve_columns(Letters l, int first_index, int first, int last, int m, const T* alpha, const Csr<T>& a, bool divides,
                    T* c, int ld)
 {
     constexpr bool rows = kind.by_rows();
@@ -101,7 +101,7 @@ void solve_columns(Letters l, int first_index, int first, int last, int m, const
         const int to = m - from < block ? m : from + block;
         over_columns<rows, wide>(first, last, c, ld, c, ld, [&](auto, auto y) {
             if constexpr (kind.structure == 'd') solve_diagonal(from, to, first_index, a, kind.conjugates(), *alpha, y);
-            else solve_rows<kind, order>(from, to, m, first_index, a, l, one_vector, y);
+            else solve_rows<kind, order>(from, to, m, first_index, a, l, divides, y);
         });
     }
 }
