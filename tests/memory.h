@@ -12,6 +12,7 @@ namespace memory {
 
 inline int requests;        // since the test last set it to 0
 inline int held;            // blocks that were not given back
+inline size_t largest;      // request, in bytes
 inline int left = INT_MAX;  // so many more requests are granted; below 0 once one was refused
 
 } // namespace memory
@@ -21,6 +22,7 @@ ZQR_EXPORT void* zqr_serv_allocate(size_t bytes, size_t align)
     using namespace memory;
     void* p;
     requests++;
+    if (bytes > largest) largest = bytes;
     if (left-- <= 0 || posix_memalign(&p, align < 16 ? 16 : align, bytes + !bytes)) return nullptr;
     held++;
     return p;

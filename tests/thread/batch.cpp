@@ -8,11 +8,12 @@ namespace {
 TEST(Batch, TakesAnEntryPerGroupAndPerMatrix)
 {
     const int groups = 2, sizes[] = {1, 2}, m[] = {1, 2}, n[] = {2, 1}, k[] = {1, 2}, ld[] = {2, 2};
-    const double triangle[] = {2, 1, 0, 4}, two[] = {1, 2}, beta[] = {0, 1};
-    const double* a[] = {triangle, triangle, triangle};
+    double triangle[] = {2, 1, 0, 4};
+    const double two[] = {1, 2}, beta[] = {0, 1};
+    double* a[] = {triangle, triangle, triangle};
 
     std::vector<double> x{3, 9, 5, 9}, y{1, 2}, z{4, 8};
-    const double* b[] = {x.data(), y.data(), z.data()};
+    double* b[] = {x.data(), y.data(), z.data()};
     std::vector<double> p(4, 7), q(2, 10), r(2, 20);
     double* c[] = {p.data(), q.data(), r.data()};
     zqr_blas_dgemm_batch("NT", "TN", m, n, k, two, a, ld, b, ld, beta, c, ld, &groups, sizes);

@@ -15,11 +15,12 @@ constexpr int nb = 5000, kb = 128;
     const char *transa, const char *transb, const int *m, const int *n, const int *k, const Cx<R> *alpha, \
         const R *a, const int *lda, const Cx<R> *b, const int *ldb, const Cx<R> *beta, Cx<R> *c, const int *ldc
 
-// Room for one block of C and one of B as planes that start on pages. The sizes are always the same.
+// Room for a block of C, m by n, and one of B, k by n, as planes that start on pages.
 template <class R>
-void getbufs(const int*, const int*, const int*, void** base, R** c_re, R** c_im, R** b_re, R** b_im)
+void take_planes(int m, int n, int k, void** base, R** c_re, R** c_im, R** b_re, R** b_im)
 {
-    constexpr unsigned page = 4096, of_c = mb<R> * nb * sizeof(R), of_b = kb * nb * sizeof(R);
+    constexpr unsigned page = 4096;
+    const unsigned of_c = m * n * sizeof(R), of_b = k * n * sizeof(R);
     *c_re = *c_im = *b_re = *b_im = nullptr;
     *base = zqr_serv_allocate(2 * (of_c + of_b) + 4 * page, 128);
     if (!*base) return;
@@ -30,6 +31,12 @@ void getbufs(const int*, const int*, const int*, void** base, R** c_re, R** c_im
         return (R*)start;
     };
     *c_re = take(of_c), *c_im = take(of_c), *b_re = take(of_b), *b_im = take(of_b);
+}
+// For products of any size.
+template <class R>
+void getbufs(const int*, const int*, const int*, void** base, R** c_re, R** c_im, R** b_re, R** b_im)
+{
+    take_planes(mb<R>, nb, kb, base, c_re, c_im, b_re, b_im);
 }
 void freebufs(void* base) { zqr_serv_deallocate(base); }
 
@@ -69,7 +76,7 @@ template <class R, auto scale, auto unbuffered, const char* name> void gemm_mixe
     void* base = nullptr;
     R *c_re, *c_im, *b_re, *b_im;
     if (std::min({*m, *n, *k}) >= 8) {
-        getbufs(m, n, k, &base, &c_re, &c_im, &b_re, &b_im);
+        take_planes(std::min(*m, mb<R>), std::min(*n, nb), std::min(*k, kb), &base, &c_re, &c_im, &b_re, &b_im);
         zqr_serv_check_ptr_and_warn(base, name);
     }
     if (!base) {

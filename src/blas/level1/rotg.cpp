@@ -7,17 +7,18 @@
 namespace zqr::blas {
 namespace {
 
-// Works in W, which is T unless a sum overflows there.
+// Works in W, which is T unless the operands come near its limits.
 template <class T, class W = T> void rotg(T* pa, T* pb, T* pc, T* ps)
 {
     const W a = *pa, b = *pb, size_a = std::abs(a), size_b = std::abs(b), scale = size_a + size_b;
-    if constexpr (std::is_same_v<T, W>) {
-        if (scale > std::numeric_limits<T>::max()) return rotg<T, Wider<T>>(pa, pb, pc, ps);
-    }
     if (scale == 0) {
         *pc = 1;
         *ps = *pa = *pb = 0;
         return;
+    }
+    if constexpr (std::is_same_v<T, W>) {
+        using Limits = std::numeric_limits<T>;
+        if (scale > Limits::max() || scale < 2 * Limits::min()) return rotg<T, Wider<T>>(pa, pb, pc, ps);
     }
     const W u = a / scale, v = b / scale, length = scale * std::sqrt(u * u + v * v);
     const W r = (size_a > size_b ? a : b) < 0 ? -length : length;

@@ -1,4 +1,5 @@
 #include "common/zqr.h"
+#include "tests/memory.h"
 #include <gtest/gtest.h>
 #include <zqr/blas.h>
 #include <cmath>
@@ -91,4 +92,18 @@ TEST(MixedGemm, Planes)
     EXPECT_EQ(re[2 + 10 * ldp], -x[10 + 2 * ld].im);
     EXPECT_EQ(im[2 + 10 * ldp], x[10 + 2 * ld].re);
 }
+// The allocator keeps freed blocks for the next request, so a small product must not ask for a large one.
+TEST(MixedGemm, MemoryInProportion)
+{
+    const int n = 8;
+    const std::vector<double> a(n * n, 1);
+    const std::vector<Cx<double>> b(n * n, 1);
+    std::vector<Cx<double>> c(n * n);
+    const Cx<double> one = 1;
+    memory::largest = 0;
+    zqr_blas_dzgemm("N", "N", &n, &n, &n, &one, &a[0], &n, &b[0], &n, &one, &c[0], &n);
+    EXPECT_LT(memory::largest, 65536u);
+    EXPECT_EQ(c[0], 8);
+}
+
 } // namespace

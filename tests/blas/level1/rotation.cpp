@@ -104,6 +104,12 @@ TEST(MakeRotation, ExtremeNumbers)
     EXPECT_FLOAT_EQ(c, 0.9486833f);
     EXPECT_FLOAT_EQ(s, 0.31622777f);
 
+    double x = 0x3p-1072, y = 0x4p-1072, dc, ds;  // subnormal
+    zqr_blas_r7v_drotg(&x, &y, &dc, &ds);
+    EXPECT_EQ(x, 0x5p-1072);
+    EXPECT_DOUBLE_EQ(dc, 0.6);
+    EXPECT_DOUBLE_EQ(ds, 0.8);
+
     for (double size : {1e-30, 1e-10, 1.0, 1e20, 1e37}) {
         Cx<float> u = {0, float(3 * size)}, v = float(4 * size), t;
         zqr_blas_r7v_crotg(&u, &v, &c, &t);
