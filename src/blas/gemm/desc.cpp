@@ -17,7 +17,7 @@ struct BlockRule {
     int most_n;
     bool whole_slices;
 };
-template <class T> constexpr BlockRule rules[2] = {};  // default kernels, wqe kernels
+template <class T> constexpr BlockRule rules[2] = {};  // default kernels, second kernels
 template <>
 constexpr BlockRule rules<float>[2] = {{256, 128, 1024, 1024, 5000, false}, {256, 128, 896, 2000, 5000, true}};
 template <>

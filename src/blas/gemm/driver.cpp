@@ -1,7 +1,12 @@
+// C = alpha op(A) op(B) + beta C, in one of these ways:
+//     unbuffered   small products, and any without memory, read their operands in place
+//     thin         a tile's steps or columns don't pay for packing A either
+//     packed       blocks of A and B are copied into the order in which the kernels read them; A already carries alpha
+//     in pieces    without memory for that, operands that the caller has packed are multiplied tile by tile
 #include "blas/blocks.h"
-#include "services/core.h"
 #include "blas/gemm/desc.h"
 #include "blas/gemm/elements.h"
+#include "services/core.h"
 #include <cstdint>
 
 namespace zqr::blas {
@@ -30,23 +35,35 @@ struct Sources { Source a, b; };
 constexpr Sources orders[] = {{pack, pack},      {pack, in_place},       {by_caller, pack}, {by_caller, in_place},
                               {pack, by_caller}, {by_caller, by_caller}, {pack, pack},      {pack, pack}};
 
+// Numbers from the start of a packed operand to its line `line` and step `step`. Its slices are `width` lines apart; the
+// last one is narrower if that is enough for the `left` lines from there on.
+int packed_place(int line, int step, int width, int least, int left, int slice)
+{
+    return line / width * slice + step * (left <= least ? least : width);
+}
+
 // C += alpha op(A) op(B), block by block; the first steps overwrite C if beta is 0.
 template <class T> void multiply_blocks(ZQR_GEMM_ARGUMENTS(T), Sources from, GemmDescriptor& d)
 {
     static constexpr T one = 1;
     const Op op_a = op<T>(transa), op_b = op<T>(transb);
     const int mode = from.b == in_place ? gemm_b_in_place : gemm_b_packed;
-    const T *block_a = from.a == pack ? (const T*)d.a.start : a, *block_b = from.b == pack ? (const T*)d.b.start : b;
     const int *slice_a = from.a == pack ? &d.a.slice : lda, *slice_b = from.b == pack ? &d.b.slice : ldb;
 
-    blocks(*n, from.b == by_caller ? *n : d.block.n, true, [&](Block j) {
+    blocks(*n, d.block.n, true, [&](Block j) {
         blocks(*k, d.block.k, true, [&](Block l) {
             const int padded = (l.size + d.tile.k - 1) & -d.tile.k;  // a power of 2
-            const T* b_here = block_at(op_b, b, *ldb, l.at, j.at);
-            if (from.b == pack) d.routines.copyb[(int)op_b](&l.size, &j.size, b_here, ldb, d.b.start, slice_b, nullptr);
-            if (from.b == in_place) block_b = b_here;
-            blocks(*m, from.a == by_caller ? *m : d.block.m, true, [&](Block i) {
-                if (from.a == pack)
+            const T* block_b = (const T*)d.b.start;
+            if (from.b == by_caller) block_b = b + packed_place(j.at, l.at, d.tile.n, d.tile.n / 2, *n - j.at, *ldb);
+            else {
+                const T* b_here = block_at(op_b, b, *ldb, l.at, j.at);
+                if (from.b == in_place) block_b = b_here;
+                else d.routines.copyb[(int)op_b](&l.size, &j.size, b_here, ldb, d.b.start, slice_b, nullptr);
+            }
+            blocks(*m, d.block.m, true, [&](Block i) {
+                const T* block_a = (const T*)d.a.start;
+                if (from.a == by_caller) block_a = a + packed_place(i.at, l.at, d.tile.m, 0, *m - i.at, *lda);
+                else
                     d.routines.copya[(int)op_a](&i.size, &l.size, block_at(op_a, a, *lda, i.at, l.at), lda, d.a.start,
                                                 slice_a, alpha);
                 d.kernel(transa, transb, &i.size, &j.size, from.b == in_place ? &l.size : &padded, &one, block_a,
@@ -72,14 +89,49 @@ template <class T> int unbuffered(ZQR_GEMM_ARGUMENTS(T))
     return 0;
 }
 
+// Whether a product is so thin that it reads A in place, where only the default kernels allow it.
+template <class T> bool is_thin(const GemmDescriptor& d, Op op_a, int m, int n, int k, T alpha)
+{
+    if constexpr (is_complex<T>) return false;
+    else {
+        const bool few_steps = k == d.tile.k && m >= 8;
+        const bool few_columns = n == d.tile.n && m >= 64 && op_a == Op::plain && alpha * alpha == 1;
+        return d.kernel_index == 1 && (few_steps || few_columns);
+    }
+}
+
+// Whether there is memory for the blocks; without it, nothing has been done.
+template <class T> __attribute__((noinline)) bool packed(ZQR_GEMM_ARGUMENTS(T), Sources from, GemmDescriptor& d)
+{
+    static constexpr T zero = 0, one = 1;
+    const int areas = from.a == pack ? from.b == pack ? gemm_all_areas : gemm_a_and_stage
+                                     : from.b == pack ? gemm_b_and_stage : gemm_stage;
+    alignas(64) char stack[32 << 10];
+    d.routines.size_areas(areas, gemm_sized_for_call, m, n, k, &d);
+    const auto bytes = [](Source x, const GemmArea& area) -> int64_t { return x == pack ? area.bytes : 0; };
+    void* block = nullptr;
+    if (bytes(from.a, d.a) + bytes(from.b, d.b) + d.stage.bytes <= (int)sizeof stack - 2 * 64) {
+        d.a.align_log2 = d.b.align_log2 = d.stage.align_log2 = 6;
+        gemm_place_areas(areas, stack, &d);
+    } else {
+        d.routines.take_areas(areas, &block, &d);
+        if (zqr_serv_check_ptr_and_warn(block, Routines<T>::name)) return false;
+    }
+    const bool overwrite = *beta == 0 && *k > 0;
+    if (!overwrite) apply_beta(m, n, beta, c, ldc);
+    multiply_blocks(transa, transb, m, n, k, alpha, a, lda, b, ldb, overwrite ? &zero : &one, c, ldc, from, d);
+    if (block) Routines<T>::free(block);
+    return true;
+}
+
 template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor* descriptor)
 {
-    using R = Routines<T>;
-    static constexpr T zero = 0, one = 1;
+    static constexpr T one = 1;
     if (*m <= 0 || *n <= 0) return 0;
     if (!descriptor->block.m || !descriptor->block.n || !descriptor->block.k)
         descriptor->routines.choose_blocks(m, n, k, descriptor);
-    if (!order) order = R::choose_order(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, descriptor);
+    if (!order)
+        order = Routines<T>::choose_order(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, descriptor);
     if (order < 2 || order > 256 || order & (order - 1)) return 1;
     const Sources from = orders[__builtin_ctz(order) - 1];
     const bool plain = from.a != by_caller && from.b != by_caller, both_packed = from.a == from.b && !plain;
@@ -93,10 +145,8 @@ template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor
     int rest;
     if constexpr (!is_complex<T>) {
         const Op op_a = op<T>(transa), op_b = op<T>(transb);
-        const bool few_steps = *k == d.tile.k && *m >= 8;
-        const bool few_columns = *n == d.tile.n && *m >= 64 && op_a == Op::plain && *alpha * *alpha == 1;
-        if (plain && d.kernel_index == 1 && (few_steps || few_columns)) {
-            // Too thin to pay for packing A. Only the kernels know how an odd last row of doubles adds up.
+        if (plain && is_thin(d, op_a, *m, *n, *k, *alpha)) {
+            // Only the kernels know how an odd last row of doubles adds up.
             const int rows = sizeof(T) == 8 ? *m & ~1 : *m;
             apply_beta(m, n, beta, c, ldc);
             blocks(*k, d.block.k, true, [&](Block l) {
@@ -111,35 +161,16 @@ template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor
 
     // Fewer steps leave room for more rows: longer ways down the columns of C.
     if (*k > 0 && *k < d.block.k) d.block.m = std::min<int64_t>(*m, (int64_t)d.block.m * (d.block.k / *k));
-    if (!plain) d.block.k = *k;  // a packed operand is one block of steps
-    const int areas = from.a == pack ? from.b == pack ? gemm_all_areas : gemm_a_and_stage
-                                     : from.b == pack ? gemm_b_and_stage : gemm_stage;
-    alignas(64) char stack[32 << 10];
-    const auto fits_stack = [&] {
-        d.routines.size_areas(areas, gemm_sized_for_call, m, n, k, &d);
-        const auto bytes = [](Source x, const GemmArea& area) -> int64_t { return x == pack ? area.bytes : 0; };
-        if (bytes(from.a, d.a) + bytes(from.b, d.b) + d.stage.bytes > (int)sizeof stack - 2 * 64) return false;
-        d.a.align_log2 = d.b.align_log2 = d.stage.align_log2 = 6;
-        gemm_place_areas(areas, stack, &d);
-        return true;
-    };
-    void* block = nullptr;
-    int result = 0;
-    if (!fits_stack()) {
-        d.routines.take_areas(areas, &block, &d);
-        if (zqr_serv_check_ptr_and_warn(block, R::name)) {
-            if (plain) return unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-            // Only the kernels can read a packed operand: a tile at a time, then.
-            d.block = {d.tile.m, d.tile.n, d.block.k};
-            if (!fits_stack()) return 1;
-            result = 1;
-        }
-    }
-    const bool overwrite = *beta == 0 && *k > 0;
-    if (!overwrite) apply_beta(m, n, beta, c, ldc);
-    multiply_blocks(transa, transb, m, n, k, alpha, a, lda, b, ldb, overwrite ? &zero : &one, c, ldc, from, d);
-    if (block) R::free(block);
-    return result;
+    // A packed operand is one block.
+    if (from.a == by_caller) d.block.m = *m;
+    if (from.b == by_caller) d.block.n = *n;
+    if (!plain) d.block.k = *k;
+    if (packed(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, from, d)) return 0;
+    if (plain) return unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    constexpr int steps_on_stack = 64;
+    d.block = {d.tile.m, d.tile.n, steps_on_stack};
+    packed(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, from, d);
+    return 1;
 }
 
 template <class T> void gemm(ZQR_GEMM_ARGUMENTS(T))

@@ -3,15 +3,15 @@
 namespace zqr::blas {
 namespace {
 
-template <class T, bool wqe, Op op>
+template <class T, bool second, Op op>
 void copya(const int* m, const int* k, const T* a, const int* lda, T* dst, const int* stride, const T* alpha)
 {
-    pack_a<T, wqe, op>(*m, *k, a, *lda, dst, *stride, *alpha);
+    pack_a<T, second, op>(*m, *k, a, *lda, dst, *stride, *alpha);
 }
-template <class T, bool wqe, Op op>
+template <class T, bool second, Op op>
 void copyb(const int* k, const int* n, const T* b, const int* ldb, T* dst, const int* stride)
 {
-    pack_b<T, wqe, op>(*k, *n, b, *ldb, dst, *stride);
+    pack_b<T, second, op>(*k, *n, b, *ldb, dst, *stride);
 }
 } // namespace
 

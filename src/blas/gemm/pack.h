@@ -10,11 +10,11 @@
 namespace zqr::blas {
 
 // The register tile that a kernel set computes at a time, and its granule.
-template <class T, bool wqe> struct GemmTile {
+template <class T, bool second> struct GemmTile {
     static constexpr int rows = 16 / sizeof(Real<T>);
-    static constexpr int columns = wqe && !is_complex<T> ? 4 : 2;
+    static constexpr int columns = second && !is_complex<T> ? 4 : 2;
     static constexpr int granule = columns;
-    static constexpr int unit = wqe || is_complex<T> ? 1 : 2;
+    static constexpr int unit = second || is_complex<T> ? 1 : 2;
 };
 
 // Stores a number of a step: as it is, or `split`: the real parts of all lines, then their imaginary parts.
@@ -75,19 +75,19 @@ void pack(int n, int k, const T* src, int ld, T* dst, int stride, Value value)
 }
 
 // Packs alpha op(A), m rows by k steps.
-template <class T, bool wqe, Op op>
+template <class T, bool second, Op op>
 void pack_a(int m, int k, const T* a, int lda, T* dst, int stride, T alpha)
 {
-    using Tile = GemmTile<T, wqe>;
+    using Tile = GemmTile<T, second>;
     pack<Tile::rows, Tile::rows, Tile::unit, Tile::granule, is_complex<T>, op == Op::plain>(m, k, a, lda, dst, stride,
         [=](T t) __attribute__((always_inline)) { return alpha * (op == Op::adjoint ? conj(t) : t); });
 }
 
 // Packs op(B), k steps by n columns.
-template <class T, bool wqe, Op op>
+template <class T, bool second, Op op>
 void pack_b(int k, int n, const T* b, int ldb, T* dst, int stride)
 {
-    using Tile = GemmTile<T, wqe>;
+    using Tile = GemmTile<T, second>;
     pack<Tile::columns, Tile::columns / 2, Tile::unit, Tile::granule, false, op != Op::plain>(n, k, b, ldb, dst, stride,
         [](T t) __attribute__((always_inline)) { return op == Op::adjoint ? conj(t) : t; });
 }

@@ -40,13 +40,13 @@ void rows_left(const char*, const char* transb, const int* m, const int* n, cons
 }
 } // namespace
 
-#define KERNELS(l, T, set, wqe)                                                                  \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_ker0##set, dispatch<KernelSet<T, wqe>>)                 \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm##set##_ker0_0, block<KernelSet<T, wqe>, true, false>)   \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm##set##_ker0_1, block<KernelSet<T, wqe>, false, false>)  \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm##set##_ker0_0_b0, block<KernelSet<T, wqe>, true, true>) \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm##set##_ker0_1_b0, block<KernelSet<T, wqe>, false, true>) \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm##set##_ker0_pst, rows_left<KernelSet<T, wqe>>)
+#define KERNELS(l, T, set, second)                                                                   \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm_ker0##set, dispatch<KernelSet<T, second>>)                  \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm##set##_ker0_0, block<KernelSet<T, second>, true, false>)    \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm##set##_ker0_1, block<KernelSet<T, second>, false, false>)   \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm##set##_ker0_0_b0, block<KernelSet<T, second>, true, true>)  \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm##set##_ker0_1_b0, block<KernelSet<T, second>, false, true>) \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm##set##_ker0_pst, rows_left<KernelSet<T, second>>)
 #define BOTH_SETS(l, T) KERNELS(l, T, , false) KERNELS(l, T, _wqe, true)
 ZQR_SDCZ(BOTH_SETS)
 

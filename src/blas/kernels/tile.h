@@ -9,11 +9,11 @@
 
 namespace zqr::blas {
 
-template <class T, bool wqe> struct KernelSet : GemmTile<T, wqe> {
+template <class T, bool is_second> struct KernelSet : GemmTile<T, is_second> {
     using Element = T;
     using Number = Real<T>;
-    using Packing = GemmTile<T, wqe>;
-    static constexpr bool second = wqe, complex = is_complex<T>;
+    using Packing = GemmTile<T, is_second>;
+    static constexpr bool second = is_second, complex = is_complex<T>;
     static constexpr int parts = complex ? 2 : 1, lanes = 16 / sizeof(Number);
     static constexpr int steps = Packing::unit;  // in one turn of the loop; a sum for each, joined at the end
     static constexpr int tile_rows = Packing::rows * (steps == 1 ? 2 : 1), tile_columns = complex ? 1 : 2;

@@ -39,13 +39,12 @@ void add_square(bool upper, int at, int n, const Factors<Cx<double>>& product, C
 // The order of the squares on the diagonal. Two products share theirs, so that its other half is of use.
 template <class T, int products> constexpr int square_order = products == 1 ? 32 : sizeof(T) == 16 ? 64 : 128;
 
-// C += the products on one triangle of order n, from row and column `at` on. It is halved down to squares on its
-// diagonal, which pass through w. The second product, if there is one, is the first one transposed (Hermitian:
+// C += the products on one triangle of order n, from row and column `at` on. It is halved down to squares of `order` on
+// its diagonal, which pass through w. The second product, if there is one, is the first one transposed (Hermitian:
 // conjugated too), so that a single square serves both.
 template <bool hermitian, class T, int products>
-void add_products(bool upper, int at, int n, const Factors<T> (&product)[products], T* w, T* c, int ldc)
+void add_products(bool upper, int at, int n, int order, const Factors<T> (&product)[products], T* w, T* c, int ldc)
 {
-    constexpr int order = square_order<T, products>;
     if (n <= order) {
         T* square = c + at + at * ldc;
         if constexpr (hermitian && products == 1 && sizeof(T) == 16) {
@@ -56,20 +55,23 @@ void add_products(bool upper, int at, int n, const Factors<T> (&product)[product
         }
     }
     const int half = (n / 2 + order - 1) / order * order, middle = at + half, rest = n - half;
-    add_products<hermitian>(upper, at, half, product, w, c, ldc);
+    add_products<hermitian>(upper, at, half, order, product, w, c, ldc);
     for (const auto& p : product) {
         if (upper) p.multiply(at, half, middle, rest, T(1), c + at + middle * ldc, ldc);
         else p.multiply(middle, rest, at, half, T(1), c + middle + at * ldc, ldc);
     }
-    add_products<hermitian>(upper, middle, rest, product, w, c, ldc);
+    add_products<hermitian>(upper, middle, rest, order, product, w, c, ldc);
 }
 
 template <bool hermitian, class T, int products>
 void add_products(const char* uplo, int n, const Factors<T> (&product)[products], T* c, int ldc)
 {
-    constexpr int order = square_order<T, products>;
-    alignas(64) T w[order * order];
-    add_products<hermitian>(is(uplo, 'U'), 0, n, product, w, c, ldc);
+    constexpr int small = 32;  // needs no memory of its own
+    int order = std::min(n, square_order<T, products>);
+    const Work<T> large(order > small ? order * order : 0);
+    alignas(64) T here[small * small];
+    if (!large) order = small;
+    add_products<hermitian>(is(uplo, 'U'), 0, n, order, product, order > small ? +large : here, c, ldc);
 }
 
 // A real beta makes a complex C Hermitian.

@@ -33,11 +33,11 @@ template <class R> void number(Cx<R>& t, int i) { number(t.re, i); number(t.im, 
 
 constexpr int untouched = -12345;
 
-template <class T> void compare(const Copies<T>& copies, bool wqe, int n, int k, int ops)
+template <class T> void compare(const Copies<T>& copies, bool second, int n, int k, int ops)
 {
     using R = Real<T>;
     constexpr bool cplx = is_complex<T>;
-    const int mr = 16 / sizeof(R), nr = wqe && !cplx ? 4 : 2, kr = nr, padded = (k + kr - 1) / kr * kr;
+    const int mr = 16 / sizeof(R), nr = second && !cplx ? 4 : 2, kr = nr, padded = (k + kr - 1) / kr * kr;
     const int ld = std::max(n, k) + 3;
     const T alpha = [] { T t; number(t, 11); return t; }();
     std::vector<T> m(ld * ld + 1);
@@ -64,24 +64,24 @@ template <class T> void compare(const Copies<T>& copies, bool wqe, int n, int k,
                             continue;
                         }
                     }
-                    slice[cplx || wqe ? w * p + r : 2 * w * (p / 2) + 2 * r + p % 2] = t;
+                    slice[cplx || second ? w * p + r : 2 * w * (p / 2) + 2 * r + p % 2] = t;
                 }
             if (side) copies.b[op](&k, &n, &m[1], &ld, &got[1], &stride);
             else copies.a[op](&n, &k, &m[1], &ld, &got[1], &stride, &alpha);
             ASSERT_EQ(memcmp(&got[0], &want[0], got.size() * sizeof(T)), 0)
-                << sizeof(T) << (side ? " B" : " A") << " op " << op << " wqe " << wqe << " n " << n << " k " << k;
+                << sizeof(T) << (side ? " B" : " A") << " op " << op << " second " << second << " n " << n << " k " << k;
         }
 }
 
 TEST(Pack, EveryLayout)
 {
-    for (int wqe = 0; wqe < 2; wqe++)
+    for (int second = 0; second < 2; second++)
         for (int n : {0, 1, 2, 3, 4, 5, 6, 7, 8, 15, 16, 17, 35})
             for (int k : {0, 1, 2, 3, 4, 5, 8, 13}) {
-                compare(s[wqe], wqe, n, k, 2);
-                compare(d[wqe], wqe, n, k, 2);
-                compare(c[wqe], wqe, n, k, 3);
-                compare(z[wqe], wqe, n, k, 3);
+                compare(s[second], second, n, k, 2);
+                compare(d[second], second, n, k, 2);
+                compare(c[second], second, n, k, 3);
+                compare(z[second], second, n, k, 3);
             }
 }
 

@@ -137,8 +137,8 @@ template <class TA, class T> struct Product {
     template <Way way> void by_rows() const
     {
         // Few steps: C is what moves, in long runs. Many: a block of A stays near for all columns.
-        constexpr int room = 65536 / sizeof(TA), columns = 4;
-        const int block = k < 8 ? room : room / 16;
+        constexpr int room = 24576 / sizeof(TA), columns = 4;
+        const int block = k < 8 ? room : room / 6;
         const int height = std::min(m, block / std::min(k, 8)), depth = std::max(8, block / height & ~7);
         TA copy[room];
         for (int l = 0; l < k; l += depth)
@@ -164,7 +164,7 @@ template <class TA, class T> struct Product {
     {
         if constexpr (!std::is_same_v<T, TA>) by_rows<to_c>();
         else {
-            constexpr int width = 1024;
+            constexpr int width = 512;
             T rows[3 * width];
             const bool conjugate = opb == Op::adjoint, negative = alpha == -1;  // -1 is cheaper with C than with B
             const auto turn = [=](T t) { t = conjugate ? conj(t) : t; return negative ? -t : t; };
@@ -185,7 +185,7 @@ template <class TA, class T> struct Product {
     // Few rows of A by a plain B: squares of B are turned in the registers, whose lanes then stand for columns of C.
     template <int rows> void few_rows() const
     {
-        constexpr int size = Pack<T>::size, columns = 4, squares = columns / size, room = 512;
+        constexpr int size = Pack<T>::size, columns = 4, squares = columns / size, room = 256;
         using Sums = Pack<T>[squares][rows];
         const Pack<T> alpha = all(this->alpha);
         const int ldb = this->ldb, ldc = this->ldc, rest = n % columns;
@@ -350,7 +350,7 @@ void multiply_in_place(Op opa, Op opb, int m, int n, int k, T alpha, const T* a,
 {
     using P = Product<T, T>;
     if (k <= 4) return P{opa, opb, m, n, k, alpha, a, lda, b, ldb, 1, c, ldc, true}.template by_rows<P::apart>();
-    constexpr int height = 2048;
+    constexpr int height = 512;
     T sums[4 * height];
     for (int i = 0; i < m; i += height) {
         const int rows = std::min(height, m - i);
