@@ -10,19 +10,19 @@ using namespace blas;
 namespace {
 
 template <class T, bool second> struct Set;
-#define SET(l, T, set, is_second)                                                                                \
-    extern "C" GemmKernel zqr_blas_r7v_##l##gemm##set##_ker0_0, zqr_blas_r7v_##l##gemm##set##_ker0_1,      \
-        zqr_blas_r7v_##l##gemm##set##_ker0_0_b0, zqr_blas_r7v_##l##gemm##set##_ker0_1_b0;                  \
-    extern "C" void zqr_blas_r7v_##l##gemm##set##_ker0_pst(ZQR_GEMM_ARGUMENTS(T), int mode);               \
-    template <> struct Set<T, second> {                                                                       \
-        using Element = T;                                                                                 \
-        static constexpr bool second = is_second;                                                                \
-        static constexpr GemmKernel* dispatcher = zqr_blas_r7v_##l##gemm_ker0##set;                        \
-        static constexpr GemmKernel* main[2][2] = {                                                        \
-            {zqr_blas_r7v_##l##gemm##set##_ker0_0, zqr_blas_r7v_##l##gemm##set##_ker0_1},                  \
-            {zqr_blas_r7v_##l##gemm##set##_ker0_0_b0, zqr_blas_r7v_##l##gemm##set##_ker0_1_b0}};           \
-        static constexpr auto tail = zqr_blas_r7v_##l##gemm##set##_ker0_pst;                               \
-        static const GemmKernelEntry& entry() { return zqr_hvq_##l##_all_gemm_ker[second]; }                  \
+#define SET(l, T, set, is_second)                                                                     \
+    extern "C" GemmKernel zqr_blas_r7v_##l##gemm##set##_ker0_0, zqr_blas_r7v_##l##gemm##set##_ker0_1, \
+        zqr_blas_r7v_##l##gemm##set##_ker0_0_b0, zqr_blas_r7v_##l##gemm##set##_ker0_1_b0;             \
+    extern "C" void zqr_blas_r7v_##l##gemm##set##_ker0_pst(ZQR_GEMM_ARGUMENTS(T), int mode);          \
+    template <> struct Set<T, is_second> {                                                            \
+        using Element = T;                                                                            \
+        static constexpr bool second = is_second;                                                     \
+        static constexpr GemmKernel* dispatcher = zqr_blas_r7v_##l##gemm_ker0##set;                   \
+        static constexpr GemmKernel* main[2][2] = {                                                   \
+            {zqr_blas_r7v_##l##gemm##set##_ker0_0, zqr_blas_r7v_##l##gemm##set##_ker0_1},             \
+            {zqr_blas_r7v_##l##gemm##set##_ker0_0_b0, zqr_blas_r7v_##l##gemm##set##_ker0_1_b0}};      \
+        static constexpr auto tail = zqr_blas_r7v_##l##gemm##set##_ker0_pst;                          \
+        static const GemmKernelEntry& entry() { return zqr_hvq_##l##_all_gemm_ker[second]; }          \
     };
 #define SETS(l, T) SET(l, T, , false) SET(l, T, _wqe, true)
 ZQR_SDCZ(SETS)
