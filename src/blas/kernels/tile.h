@@ -73,7 +73,7 @@ template <class T, bool is_second> struct KernelSet : GemmTile<T, is_second> {
 struct Reading { const void *p, *q, *b; };
 
 // How many bytes after the first number of B the second one is, and those for the next turn, if B is in place.
-struct Strides { int second, turn; };
+struct Strides { ptrdiff_t second, turn; };
 
 template <class S, int times, bool odd, bool staged, bool wide, class Vector>
 ZQR_INLINE void add_turns(int loops, Reading& at, Strides to, Vector (&sum)[4])
