@@ -1,6 +1,6 @@
 // Matrices of square blocks times a vector, for some rows of blocks. Blocks of order 2 and 3 are summed in registers
 // and multiplied by alpha at the end; others add each product, alpha included, to y where it is.
-#include "common/simd.h"
+#include "sparse/bsr_mv/block.h"
 #include "zqr/sparse.h"
 
 namespace zqr::sparse {
@@ -33,34 +33,13 @@ enum class Form {
     transposed   // y_j += A_ij^T x_i alone, for these blocks
 };
 
-// y += alpha B x, where B consists of lines of n numbers, which are its rows or its columns
-template <bool rows, class T> ZQR_INLINE void add_block(int n, const T* lines, const T* x, T alpha, T* y)
-{
-    const Pack<T> by = all(alpha);
-    for (int l = 0; l < n; l++, lines += n) {
-        if (rows) {
-            Pack<T> sum = load1(y + l);
-            sweep<T>(n, 0, [&](auto at) ZQR_LAMBDA { sum += at.load(x) * by * at.load(lines); }, sum);
-            store1(y + l, sum);
-        } else {
-            const Pack<T> t = all(x[l]) * by;
-            sweep<T>(n, 0, [&](auto at) ZQR_LAMBDA { at.store(y, at.load(y) + at.load(lines) * t); });
-        }
-    }
-}
-
-template <bool by_rows, class T> struct Block {
-    const T* at;
-    int n;
-    T operator()(int r, int c) const { return at[by_rows ? r * n + c : c * n + r]; }
-};
-
 template <Form form, bool by_rows, int order, class T> void add_large(const Call<T>& a)
 {
     const int n = order ? order : a.size;
     const bool clears = form == Form::symmetric || form == Form::transposed
                             ? a.lower() || (form == Form::transposed && a.diagonal_only())
                             : a.beta == 0;
+    const auto by_alpha = [alpha = all(a.alpha)](Pack<T> x) ZQR_LAMBDA { return x * alpha; };
     for (int i = a.first; i < a.end; i++) {
         T* const y = a.y + i * n;
         const T* const x = a.x + i * n;
@@ -71,10 +50,10 @@ template <Form form, bool by_rows, int order, class T> void add_large(const Call
         a.each_block(i, n, [&](int j, const T* values) ZQR_LAMBDA {
             const Block<by_rows, T> block = {values, n};
             if (form != Form::general && !a.has(i, j)) return;
-            if (form == Form::transposed) return add_block<!by_rows>(n, values, x, a.alpha, a.y + j * n);
+            if (form == Form::transposed) return add_block<!by_rows>(n, values, x, a.y + j * n, by_alpha);
             if (i != j || form == Form::general || form == Form::blocks) {
-                add_block<by_rows>(n, values, a.x + j * n, a.alpha, y);
-                if (form == Form::symmetric) add_block<!by_rows>(n, values, x, a.alpha, a.y + j * n);
+                add_block<by_rows>(n, values, a.x + j * n, y, by_alpha);
+                if (form == Form::symmetric) add_block<!by_rows>(n, values, x, a.y + j * n, by_alpha);
                 return;
             }
             for (int l = 0; l < n; l++) {
