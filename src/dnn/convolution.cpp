@@ -9,10 +9,10 @@ namespace {
 bool trailing_offset(unsigned size, unsigned outputs, unsigned filter, unsigned step, int leading, int& trailing)
 {
     trailing = leading;
-    if ((size - filter - 2 * leading) / step + 1 == outputs) return true;
+    if ((size - filter - 2u * leading) / step + 1 == outputs) return true;
     const unsigned span = filter + (outputs - 1) * step;
     const int rest = span + leading - size;
-    trailing = -rest;
+    trailing = 0u - rest;
     return span >= size && rest >= 0 && unsigned(rest) < 2 * filter;
 }
 

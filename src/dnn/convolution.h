@@ -41,8 +41,9 @@ template <class T> struct Convolution : WeightLayer {
     }
 
     Direction direction() const { return Direction(kind % groups_convolution); }
-    int plane_in() const { return width.in * height.in; }
-    int plane_out() const { return width.out * height.out; }
+    // Unsigned, since the sides of no image at all may have any size.
+    unsigned plane_in() const { return unsigned(width.in) * height.in; }
+    unsigned plane_out() const { return unsigned(width.out) * height.out; }
     int taps() const { return inputs * width.filter * height.filter; }  // of one output
     int strips() const { return (height.out + rows - 1) / rows; }
 };

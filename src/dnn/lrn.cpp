@@ -59,6 +59,7 @@ template <class T> void Lrn<T>::respond(const T* x, int step, int n, unsigned c,
 // Calls f(data, gradients, step of the data, step of the gradients, n) for n pixels at a time.
 template <class T, class F> void in_pieces(const Lrn<T>& p, const F& f)
 {
+    if (!p.channels.n) return;  // there may be more pixels without a channel than can be counted through
     p.pixels.template each_shared<T>([&](unsigned i, unsigned j, int n, int step, int step_gradients) {
         for (int k = 0; k < n; k += wide)
             f(i + k * step, j + k * step_gradients, step, step_gradients, std::min(wide, n - k));

@@ -66,7 +66,7 @@ TYPED_TEST_SUITE(Convolution, Precisions);
 TYPED_TEST(Convolution, DirectionsAgree)
 {
     using T = TypeParam;
-    for (const Geometry& g : geometries) for (unsigned variant : {1, 6, 12}) {
+    for (const Geometry& g : geometries) for (unsigned variant : {1, 8, 12}) {
         const unsigned threads = variant % 10;
         const bool little_memory = variant > 10;
         SCOPED_TRACE(testing::Message() << g.what << ", threads: " << threads << (little_memory ? ", no memory" : ""));
