@@ -1,23 +1,11 @@
 // How the axes of a problem lie in its grid.
 #pragma once
 
-#include "common/zqr.h"
+#include "common/memory.h"
 #include "pde/task.h"
-#include "services/core.h"
 #include <cstdint>
 
 namespace zqr::pde {
-
-// Memory for one step. It may be refused.
-template <class T> class Work {
-    T* const block;
-
-public:
-    explicit Work(uint64_t count) : block(count > INT32_MAX / sizeof(T) ? nullptr : (T*)zqr_serv_allocate(count * sizeof(T), 64)) {}
-    ~Work() { zqr_serv_deallocate(block); }
-    Work(const Work&) = delete;
-    operator T*() const { return block; }
-};
 
 // The first and the last of the nodes 0 ... n whose values are to be found, and of the modes that stand for them
 struct Range { int first, last; };

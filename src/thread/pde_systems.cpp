@@ -104,8 +104,7 @@ public:
 
     // make(j): row j
     template <class Make> Systems(int count, bool is_ring, Make make)
-        : n(std::max(count, 0)), ring(is_ring), rows(n + 1), inverse(n + 1), right(n + 1), to_last(ring ? n : 1),
-          aside(uint64_t(lanes) * (n + 1))
+        : n(std::max(count, 0)), ring(is_ring), rows(n), inverse(n), right(n), to_last(ring ? n : 0), aside(uint64_t(lanes) * n)
     {
         if (!ready()) return;
         for (int j = 0; j < n; j++) rows[j] = make(j);
@@ -199,7 +198,7 @@ template <int pair> bool uneven(Task& t)
     };
     const int count = u.last - u.first + 1;
     const Systems<T> systems(count, pair == pp, row);
-    const Work<T> factors(std::max(count, 0) + 1);
+    const Work<T> factors(std::max(count, 0));
     if (!systems.ready() || !factors) return false;
     // On sides with derivatives the right-hand side has been halved, like the cell.
     for (int j = 0; j < count; j++) {

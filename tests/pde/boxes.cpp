@@ -1,5 +1,5 @@
 // Solvers in the plane and in boxes: random solutions are found again from what the difference equations make of them.
-#include "memory.h"
+#include "tests/memory.h"
 #include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>

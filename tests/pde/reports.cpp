@@ -1,5 +1,5 @@
 // What the solvers and the transforms report, and where.
-#include "../services/fresh.h"
+#include "tests/services/fresh.h"
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
