@@ -101,7 +101,7 @@ void solve_plane(const int* nx, const int* ny, const int*, T* par, int* ipar, T*
 {
     using S = Steps<T>;
     const int x = pair(ipar, 0), y = pair(ipar, 1);
-    Task t = task(f, par, ipar, *nx, *ny);
+    alignas(64) Task t = task(f, par, ipar, *nx, *ny);
     t.modes.as<T>() = modes;
     t.transform = *handle;
     t.degenerate = without_ends(x) && without_ends(y) && std::fabs(2 - double(modes[0])) <= par[TOLERANCE];
@@ -114,7 +114,7 @@ void solve_box(const int* nx, const int* ny, const int* nz, const int*, T* par, 
 {
     using S = Steps<T>;
     const int x = pair(ipar, 0), y = pair(ipar, 1), z = pair(ipar, 2);
-    Task t = task(f, par, ipar, *nx, *ny, *nz);
+    alignas(64) Task t = task(f, par, ipar, *nx, *ny, *nz);
     t.box_modes[0].as<T>() = x_modes;
     t.box_modes[1].as<T>() = y_modes;
     t.box_transforms[0] = *x_handle;
@@ -131,7 +131,7 @@ void solve_uneven_box(const int* nx, const int* ny, const int* nz, const int*, f
 {
     using S = Steps<float>;
     const int x = pair(ipar, 0), y = pair(ipar, 1), z = pair(ipar, 2);
-    Task t = task(f, par, ipar, *nx, *ny, *nz);
+    alignas(64) Task t = task(f, par, ipar, *nx, *ny, *nz);
     t.box_modes[0].s = z_modes;
     t.box_modes[1].s = y_modes;
     t.box_transforms[0] = *z_handle;
@@ -147,7 +147,7 @@ template <class T> void solve_sphere(T* f, Handle*, Handle* handle, int* ipar, T
 {
     using S = Steps<T>;
     const int between = ipar[ONE_POLE];
-    Task t = sphere_task(f, par, ipar, handle);
+    alignas(64) Task t = sphere_task(f, par, ipar, handle);
     t.degenerate = !between && std::fabs(t.q<T>()) < par[TOLERANCE];
     const Step systems = between == 0 ? S::from_pole_to_pole : between == 1 ? S::between : nullptr;
     run<T>(t, {{S::ft_2d[pp], 25}, {systems, 26}, {S::inv_ft_2d[pp], 25}}, stat);
@@ -156,7 +156,7 @@ template <class T> void solve_sphere(T* f, Handle*, Handle* handle, int* ipar, T
 template <class T> void solve_slice(T* f, Handle* handle, int* ipar, T* par, int* stat)
 {
     using S = Steps<T>;
-    Task t = sphere_task(f, par, ipar, handle);
+    alignas(64) Task t = sphere_task(f, par, ipar, handle);
     run<T>(t, {{S::ft_2d[dd], 25}, {S::between, 26}, {S::inv_ft_2d[dd], 25}}, stat);
 }
 

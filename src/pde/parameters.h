@@ -24,7 +24,7 @@ enum Word {
     STATE = 0,
     ERRORS = 1, WARNINGS = 2,  // reports: 0 none, above 0 on standard output, below 0 in the log file
     COMPACT = 4,               // the grid leaves out the nodes whose values are known
-    MASK = 5,
+    MASK = 5,                  // boxes: means nothing, but must have no more bits than there are letters for the sides
     ONE_POLE = 5,              // spheres: 0 if the grid reaches from pole to pole
     SIDES = 6,                 // two for each axis
     COUNTS = 12,               // intervals along each axis
