@@ -42,26 +42,26 @@ template <class Step> ZQR_INLINE void for_strips(int rows, bool from_last, Step 
 template <class A> class Strip {
     static constexpr int width = 8;
 
-    const Layout& at;
+    const Layout& layout;
     const A* const a;
     const int first, rows, columns;
-    const bool one_side = at.above == at.below && at.diagonal == Diagonal::stored;
-    const bool adjacent = at.above.by_columns && at.below.by_columns;
+    const bool one_side = layout.above == layout.below && layout.diagonal == Diagonal::stored;
+    const bool adjacent = layout.above.by_columns && layout.below.by_columns;
     int loaded = -1;
     A turned[width][strip_height];  // eight columns of what lies row by row
 
-    int next(int j, int c) const { return at.backward ? j - c : j + c; }
-    int top(int j) const { return std::max(0, j - at.after - first); }
-    int bottom(int j) const { return std::min(rows, j + at.before - first + 1); }
+    int next(int j, int c) const { return layout.backward ? j - c : j + c; }
+    int top(int j) const { return std::max(0, j - layout.after - first); }
+    int bottom(int j) const { return std::min(rows, j + layout.before - first + 1); }
 
     void load(int group)
     {
         const int left = group * width, right = std::min(columns, left + width);
         for (int k = top(left), end = bottom(right - 1); k < end; k++) {
             const int i = first + k;
-            const int from = std::max(left, at.below.by_columns ? i : i - at.before);
-            const int to = std::min(right, at.above.by_columns ? i : i + at.after + 1);
-            const A* row = a + at.line(i);
+            const int from = std::max(left, layout.below.by_columns ? i : i - layout.before);
+            const int to = std::min(right, layout.above.by_columns ? i : i + layout.after + 1);
+            const A* row = a + layout.line(i);
             if (to - from == width) for (int c = 0; c < width; c++) turned[c][k] = row[left + c];
             else for (int j = from; j < to; j++) turned[j - left][k] = row[j];
         }
@@ -69,19 +69,19 @@ template <class A> class Strip {
     }
 
 public:
-    Strip(const Layout& at, const A* a, int first, int rows, int columns)
-        : at(at), a(a), first(first), rows(rows), columns(columns) {}
+    Strip(const Layout& layout, const A* a, int first, int rows, int columns)
+        : layout(layout), a(a), first(first), rows(rows), columns(columns) {}
 
-    const A& diagonal(int j) const { return a[at.line(j) + j]; }
+    const A& diagonal(int j) const { return a[layout.line(j) + j]; }
 
     // Calls step(n, j, from, split, to) for the columns in the order of their terms: for `most` of them, j the first,
     // where all rows meet them on one side of the diagonal, and else for one. Its rows are `from` to `to` - 1, of which
     // those from `split` on lie below the diagonal.
     template <int most, class Step> ZQR_INLINE void for_columns(Step step)
     {
-        const int begin = std::max(0, first - at.before), end = std::min(columns, first + rows + at.after);
+        const int begin = std::max(0, first - layout.before), end = std::min(columns, first + rows + layout.after);
         for (int rest = end - begin; rest > 0;) {
-            const int j = at.backward ? begin + rest - 1 : end - rest;
+            const int j = layout.backward ? begin + rest - 1 : end - rest;
             if (!adjacent && loaded != j / width) load(j / width);
             const int from = top(j), to = bottom(j), split = one_side ? to : std::clamp(j - first + 1, from, to);
             const int last = next(j, most - 1), low = std::min(j, last), high = std::max(j, last);
@@ -104,7 +104,7 @@ public:
         Factor<decltype(x(j))> factor[n];
         for (int c = 0; c < n; c++) {
             const int jc = next(j, c);
-            column[c] = side.by_columns ? a + at.line(jc) + first : turned[jc % width];
+            column[c] = side.by_columns ? a + layout.line(jc) + first : turned[jc % width];
             factor[c] = {x(jc), side.conjugated};
         }
 #pragma GCC ivdep
