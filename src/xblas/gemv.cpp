@@ -37,16 +37,23 @@ bool gemv_accepts(const Member& member, Order order, int m, int n, int lda, int 
     return true;
 }
 
+// Where alpha and beta are 0, y becomes 0 whatever it held. An alpha of 1 multiplies a single x unless beta is 0.
+template <class Y> Update<Y> gemv_update(Y alpha, Y beta, int parts)
+{
+    Update<Y> to{alpha, beta};
+    to.summed = alpha != 0;
+    to.added = beta != 0;
+    to.times_one = parts == 1 && to.added;
+    return to;
+}
+
 template <class Y, class A, class X>
 void gemv(const Member& member, Order order, int trans, int m, int n, Scalar<Y> alpha, const A* a, int lda, const X* x,
           int incx, Scalar<Y> beta, Y* y, int incy)
 {
     if (!gemv_accepts(member, order, m, n, lda, incx, incy, 1)) return;
     const General op(full(lda), order, trans, m, n);
-    Update<Y> to{value(alpha), value(beta)};
-    to.summed = to.alpha != 0;
-    to.added = to.beta != 0;
-    to.times_one = to.added;
+    const auto to = gemv_update(value(alpha), value(beta), 1);
     update(member.prec, to, {y, op.rows, incy}, op.rows, op.with(a, x, incx));
 }
 
@@ -56,10 +63,7 @@ void gemv2(const Member& member, Order order, int trans, int m, int n, Scalar<Y>
 {
     if (!gemv_accepts(member, order, m, n, lda, incx, incy, 2)) return;
     const General op(full(lda), order, trans, m, n);
-    Update<Y> to{value(alpha), value(beta)};
-    to.summed = to.alpha != 0;
-    to.added = to.beta != 0;
-    to.times_one = false;
+    const auto to = gemv_update(value(alpha), value(beta), 2);
     update(member.prec, to, {y, op.rows, incy}, op.rows, op.with(a, head_x, incx), op.with(a, tail_x, incx));
 }
 
