@@ -1,5 +1,6 @@
 // What is refused, in which order, and how it is reported.
 #include "tests/memory.h"
+#include <array>
 #include <cmath>
 #include <gtest/gtest.h>
 #include <string>
@@ -195,6 +196,54 @@ TEST_F(Untouched, NothingIsReadForAnEmptyVector)
     EXPECT_REPORT("", BLAS_zhpmv_x(columns, 121, 0, nullptr, nullptr, nullptr, 1, nullptr, nullptr, 1, 214));
     EXPECT_REPORT("", BLAS_zhbmv_x(columns, 121, 0, 0, nullptr, nullptr, 1, nullptr, 1, nullptr, nullptr, 1, 214));
     EXPECT_REPORT("", BLAS_zgemm_x(columns, 111, 111, 0, 1, 1, nullptr, nullptr, 1, nullptr, 1, nullptr, nullptr, 1, 214));
+}
+
+// Codes that are not checked stand for others.
+TEST(Xblas, UnknownCodesStandForKnownOnes)
+{
+    using Result = std::array<double, 9>;
+    const double a[] = {1, 2, 3, 4, 5, 6, 7, 8, 9}, x[] = {1, 10, 100};
+    const auto gemv = [&](int order, int trans) {
+        Result r{};
+        zqr_xblas_r7v_BLAS_dgemv_x(order, trans, 3, 3, 1, a, 3, x, 1, 0, r.data(), 1, 214);
+        return r;
+    };
+    EXPECT_EQ(gemv(103, 111), gemv(columns, 112));
+    EXPECT_EQ(gemv(rows, 0), gemv(rows, 112));
+
+    const auto gemm = [&](int order, int transa, int transb) {
+        Result r{};
+        zqr_xblas_r7v_BLAS_dgemm_x(order, transa, transb, 3, 3, 3, 1, a, 3, a, 3, 0, r.data(), 3, 211);
+        return r;
+    };
+    EXPECT_EQ(gemm(0, 111, 0), gemm(rows, 111, 112));
+    EXPECT_EQ(gemm(columns, 0, 111), gemm(columns, 112, 111));
+
+    const auto symv = [&](int order, int uplo) {
+        Result r{};
+        zqr_xblas_r7v_BLAS_dsymv_x(order, uplo, 3, 1, a, 3, x, 1, 0, r.data(), 1, 211);
+        return r;
+    };
+    for (const int uplo : {121, 122, 0}) EXPECT_EQ(symv(0, uplo), symv(columns, 122));
+    EXPECT_EQ(symv(rows, 0), symv(rows, 121));
+
+    const auto tpmv = [&](int trans, int diag) {
+        Result r = {1, 10, 100};
+        zqr_xblas_r7v_BLAS_dtpmv_x(columns, 121, trans, diag, 3, 1, a, r.data(), 1, 211);
+        return r;
+    };
+    EXPECT_EQ(tpmv(0, 0), tpmv(112, 131));
+
+    // Here the elements are those of the lower triangle, and the conjugated ones those of an upper one.
+    const double h[] = {1, 0, 2, 3, 0, 0, 4, 0};
+    const auto hemv2 = [&](int uplo) {
+        Result r{};
+        zqr_xblas_r7v_BLAS_zhemv2_z_d_x(columns, uplo, 2, z1, h, 2, x, a, 1, z0, r.data(), 1, 212);
+        return r;
+    };
+    const Result lower = hemv2(122), other = hemv2(0);
+    for (int i = 0; i < 4; i++) EXPECT_EQ(other[i], i % 2 ? -lower[i] : lower[i]);
+    EXPECT_NE(lower[1], 0);
 }
 
 TEST(Xblas, ArithmeticIsDescribed)
