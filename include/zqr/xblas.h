@@ -13,7 +13,10 @@
    Each routine has a second name with blas in small letters: it takes all arguments by address, and none for the order,
    since its matrices are stored by columns.
 
-   A wrong argument is reported to zqr_xblas_r7v_BLAS_error, and nothing is computed. */
+   Most routines multiply the old result by beta even if beta is 0, so it has to hold numbers.
+
+   Of wrong arguments nothing is computed. The first one is reported to zqr_xblas_r7v_BLAS_error, but symm and hemm say
+   nothing, nor do most routines of an unknown precision. */
 #pragma once
 #ifdef __cplusplus
 extern "C" {
