@@ -1,0 +1,198 @@
+// Convolution through spectra: operands among zeros, so that nothing wraps around.
+#include "common/memory.h"
+#include "conv/operands.h"
+#include "services/forward.h"
+#include "zqr/dfti.h"
+#include "zqr/signal.h"
+#include <algorithm>
+#include <cstdint>
+
+extern "C" {
+// Calls task(thread, threads, argument) on each thread.
+int zqr_conv_do_parallel(void (*task)(int thread, int threads, void* argument), void* argument);
+}
+ZQR_FORWARD(zqr_conv_do_parallel)
+
+namespace zqr::conv {
+namespace {
+
+// Calls body(first, end) for the share of each thread.
+template <class Body> void share_out(int64_t n, const Body& body)
+{
+    struct Job { const Body& body; int64_t n; } job = {body, n};
+    zqr_conv_do_parallel([](int thread, int threads, void* argument) {
+        const auto& [body, n] = *(const Job*)argument;
+        body(n * thread / threads, n * (thread + 1) / threads);
+    }, &job);
+}
+
+template <class From, class To> void copy_shared(const Grid<From>& from, const Grid<To>& to)
+{
+    const int last = to.rank - 1;
+    share_out(to.shape[last], [&](int first, int end) { copy(from, to, last, from.first, to.first, first, end); });
+}
+
+int convolve(const float* x, int nx, const float* y, int ny, float* w) { return zqr_dft_r7v_rvosConv_32f(x, nx, y, ny, w); }
+int convolve(const double* x, int nx, const double* y, int ny, double* w) { return zqr_dft_r7v_rvosConv_64f(x, nx, y, ny, w); }
+
+// ---- Lines, which the signal layer convolves. Complex ones are four products of their parts.
+
+template <class N, class E>
+int convolve_lines(const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z, const int* start, const int* decimation)
+{
+    using R = Real<N>;
+    constexpr int parts = is_complex<N> ? 2 : 1;
+    const int nx = x.shape[0], ny = y.shape[0];
+    const int64_t n = int64_t(nx) + ny - 1;
+
+    constexpr bool same = std::is_same_v<E, R>;
+    const bool x_in_place = same && x.step[0] == 1, y_in_place = same && y.step[0] == 1;
+    const bool z_in_place = same && z.step[0] == 1 && z.shape[0] == n;
+    const Work<R> x_room(x_in_place ? 0 : int64_t(parts) * nx), y_room(y_in_place ? 0 : int64_t(parts) * ny);
+    const Work<R> room(z_in_place ? 0 : (parts == 2 ? 3 : 1) * n);
+    if (!x_room || !y_room || !room) return CONV_NO_MEMORY;
+
+    const auto gather = [](const Grid<const E>& from, R* to) {
+        const int n = from.shape[0];
+        for (int i = 0; i < n; i++) {
+            const N t = conv::to<N>(from.first[i * from.step[0]]);
+            if constexpr (parts == 2) to[i] = t.re, to[n + i] = t.im;
+            else to[i] = t;
+        }
+    };
+    if (!x_in_place) gather(x, x_room);
+    if (!y_in_place) gather(y, y_room);
+    const R *xs = x_in_place ? (const R*)x.first : +x_room, *ys = y_in_place ? (const R*)y.first : +y_room;
+    R* w = z_in_place ? (R*)z.first : +room;
+
+    if (convolve(xs, nx, ys, ny, w)) return CONV_TRANSFORM_FAILED;
+    if constexpr (parts == 2) {
+        R *im = w + n, *t = im + n;
+        if (convolve(xs + nx, nx, ys + ny, ny, t)) return CONV_TRANSFORM_FAILED;
+        for (int i = 0; i < n; i++) w[i] -= t[i];
+        if (convolve(xs, nx, ys + ny, ny, im) || convolve(xs + nx, nx, ys, ny, t)) return CONV_TRANSFORM_FAILED;
+        for (int i = 0; i < n; i++) im[i] += t[i];
+    }
+    if (z_in_place) return CONV_OK;
+    for (int i = 0; i < z.shape[0]; i++) {
+        const int64_t at = *start + int64_t(i) * *decimation;
+        if constexpr (parts == 2) z.first[i * z.step[0]] = to<E>(N(w[at], w[n + at]));
+        else z.first[i * z.step[0]] = to<E>(w[at]);
+    }
+    return CONV_OK;
+}
+
+// ---- More dimensions
+
+// The least number from n on without prime factors above 5.
+int good_length(int n)
+{
+    for (;; n++) {
+        int left = n;
+        for (const int factor : {2, 3, 5})
+            while (left % factor == 0) left /= factor;
+        if (left == 1) return n;
+    }
+}
+
+// A committed descriptor for arrays of this shape, whose backward transform undoes the forward one.
+class Transform {
+    DFTI_DESCRIPTOR_HANDLE handle = nullptr;
+
+public:
+    bool failed;
+
+    template <class R> Transform(R, bool real, int rank, const int* shape, double count)
+    {
+        int lengths[max_rank];
+        std::reverse_copy(shape, shape + rank, lengths);
+        const auto create = sizeof(R) == 4 ? DftiCreateDescriptor_s_md : DftiCreateDescriptor_d_md;
+        failed = create(&handle, real ? DFTI_REAL : DFTI_COMPLEX, rank, lengths) ||
+                 (real && (DftiSetValue(handle, DFTI_PLACEMENT, DFTI_NOT_INPLACE) ||
+                           DftiSetValue(handle, DFTI_PACKED_FORMAT, DFTI_CCE_FORMAT) ||
+                           DftiSetValue(handle, DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX))) ||
+                 DftiSetValue(handle, DFTI_BACKWARD_SCALE, 1 / count) || DftiCommitDescriptor(handle);
+    }
+    ~Transform()
+    {
+        if (handle) DftiFreeDescriptor(&handle);
+    }
+    Transform(const Transform&) = delete;
+
+    // `out` counts for real data only; complex ones stay in place.
+    bool forward(void* x, void* out) { return !(failed |= DftiComputeForward(handle, x, out) != 0); }
+    bool backward(void* x, void* out) { return !(failed |= DftiComputeBackward(handle, x, out) != 0); }
+};
+
+template <class N, class E>
+int convolve_grids(const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z, const int* start, const int* decimation)
+{
+    using R = Real<N>;
+    using Z = Cx<R>;
+    constexpr bool real = !is_complex<N>;
+    int shape[max_rank];
+    double count = 1;
+    for (int d = 0; d < z.rank; d++) {
+        const int64_t n = int64_t(x.shape[d]) + y.shape[d] - 1;
+        if (n > 1 << 30) return CONV_NO_MEMORY;
+        count *= shape[d] = good_length(n);
+    }
+    const uint64_t size = std::min(count, 0x1p62);
+    const Work<N> xs(size), ys(size);
+    const Work<Z> x_spectrum(real ? size : 0), y_spectrum(real ? size : 0);
+    if (!xs || !ys || !x_spectrum || !y_spectrum) return CONV_NO_MEMORY;
+
+    const auto place = [&](const Grid<const E>& from, N* among_zeros) {
+        share_out(size, [=](int64_t first, int64_t end) { std::fill(among_zeros + first, among_zeros + end, N(0)); });
+        Grid<N> to(z.rank, among_zeros, shape);
+        std::copy(from.shape, from.shape + z.rank, to.shape);
+        copy_shared(from, to);
+    };
+    place(x, xs);
+    place(y, ys);
+
+    Transform transform(R(), real, z.rank, shape, count);
+    Z *a = real ? +x_spectrum : (Z*)+xs, *b = real ? +y_spectrum : (Z*)+ys;
+    if (transform.failed || !transform.forward(xs, a) || !transform.forward(ys, b)) return CONV_TRANSFORM_FAILED;
+    // Of real data only half of each line has a spectrum.
+    const int line = shape[0], used = real ? line / 2 + 1 : line;
+    share_out(size / line, [=](int64_t first, int64_t end) {
+        for (int64_t i = first; i < end; i++)
+            sweep<Z>(used, 0, [=](auto at) { at.store(b + i * line, at.load(a + i * line) * at.load(b + i * line)); });
+    });
+    if (!transform.backward(b, ys)) return CONV_TRANSFORM_FAILED;
+
+    Grid<const N> result(z.rank, ys, shape);
+    for (int d = 0; d < z.rank; d++) {
+        result.first += start[d] * result.step[d];
+        result.step[d] = int(unsigned(result.step[d]) * decimation[d]);  // a single output may have any decimation
+    }
+    copy_shared(result, z);
+    return CONV_OK;
+}
+} // namespace
+
+template <class N, class E>
+int convolve_by_transforms(Operation operation, const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z,
+                           const Window& window)
+{
+    // Small filters are faster tap by tap: that takes a time for each tap and output, transforms one for each element.
+    constexpr int taps_worth_a_transform = is_complex<N> ? 40 : 120;
+    double elements = 1;
+    for (int d = 0; d < z.rank; d++) elements *= x.shape[d] + (y.shape[d] - 1.0);
+    if (z.rank > 1 && std::min(x.count(), y.count()) * z.count() < taps_worth_a_transform * elements)
+        return convolve_directly<N>(operation, x, y, z, window);
+
+    // A correlation is the convolution with x turned round, whose first output has the lowest lag.
+    const bool turn = operation == correlation;
+    int start[max_rank];
+    for (int d = 0; d < z.rank; d++) start[d] = window.start[d] + (turn ? x.shape[d] - 1 : 0);
+    const auto convolve = z.rank == 1 ? convolve_lines<N, E> : convolve_grids<N, E>;
+    return convolve(turn ? x.reversed() : x, y, z, start, window.decimation);
+}
+
+#define PAIR(name, E, N)                                                                                              \
+    template int convolve_by_transforms<N>(Operation, const Grid<const E>&, const Grid<const E>&, const Grid<E>&, const Window&);
+ZQR_CONV_PAIRS(PAIR)
+
+} // namespace zqr::conv

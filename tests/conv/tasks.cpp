@@ -1,0 +1,259 @@
+// Tasks against the sums that define them, in every precision, rank and layout; what they refuse.
+#include "tests/memory.h"
+#include "tests/numbers.h"
+#include <zqr/conv.h>
+
+using namespace zqr;
+
+namespace {
+
+struct Handle {
+    void* task = nullptr;
+    ~Handle() { zqr_conv_r7v_deletetask(&task); }
+};
+
+int random_below(int n) { return rand() % n; }
+
+// An array in memory with a step for each dimension, negative ones included; inputs may repeat an element.
+template <class T> struct Layout {
+    std::vector<int> shape, step;
+    std::vector<T> memory;
+
+    Layout(const std::vector<int>& shape, bool input) : shape(shape)
+    {
+        int room = 1;
+        for (const int n : shape) {
+            step.push_back(room * (1 + random_below(2)));
+            room = step.back() * n;
+            if (random_below(2)) step.back() *= -1;
+            if (input && random_below(8) == 0) step.back() = 0;
+        }
+        memory = numbers<T>(room);
+    }
+    int place(const std::vector<int>& i) const
+    {
+        int at = 0;
+        for (size_t d = 0; d < shape.size(); d++) at += step[d] < 0 ? (i[d] - shape[d] + 1) * step[d] : i[d] * step[d];
+        return at;
+    }
+};
+
+// Calls f(i) for all indices of an array.
+template <class F> void each(const std::vector<int>& shape, F f)
+{
+    std::vector<int> i(shape.size());
+    for (size_t d = 0; d < shape.size();) {
+        f(i);
+        for (d = 0; d < shape.size() && ++i[d] == shape[d]; d++) i[d] = 0;
+    }
+}
+
+template <class T> void check(int job, int mode, int rank, bool double_inside)
+{
+    const int longest[] = {0, 60, 14, 6, 4};
+    std::vector<int> nx(rank), ny(rank), nz(rank), start(rank), decimation(rank);
+    for (int d = 0; d < rank; d++) {
+        nx[d] = 1 + random_below(longest[rank]), ny[d] = 1 + random_below(longest[rank]);
+        const int full = nx[d] + ny[d] - 1, first = random_below(full);
+        decimation[d] = 1 + random_below(4) / 2;
+        nz[d] = 1 + random_below((full - first - 1) / decimation[d] + 1);
+        start[d] = job == CONV_CONVOLUTION ? first : first + 1 - nx[d];
+    }
+    const Layout<T> x(nx, true), y(ny, true);
+    Layout<T> z(nz, false);
+    const std::vector<T> before = z.memory;
+
+    constexpr bool single = sizeof(Real<T>) == 4;
+    Handle h;
+    ASSERT_EQ(0, zqr_conv_r7v_newtask(&h.task, job, 0, mode, is_complex<T> ? CONV_COMPLEX : CONV_REAL,
+                                      single ? CONV_SINGLE : CONV_DOUBLE, rank, &nx[0], &ny[0], &nz[0]));
+    if (double_inside) {
+        const int precision = CONV_DOUBLE;
+        ASSERT_EQ(0, zqr_conv_r7v_edittask(h.task, CONV_INTERNAL_PRECISION, &precision));
+    }
+    ASSERT_EQ(0, zqr_conv_r7v_edittask(h.task, CONV_START, &start[0]));
+    ASSERT_EQ(0, zqr_conv_r7v_edittask(h.task, CONV_DECIMATION, &decimation[0]));
+    ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &x.memory[0], &x.step[0], &y.memory[0], &y.step[0], &z.memory[0], &z.step[0]));
+
+    std::vector<bool> written(z.memory.size());
+    each(nz, [&](const std::vector<int>& i) {
+        Wide sum = 0;
+        each(nx, [&](const std::vector<int>& j) {
+            std::vector<int> k(rank);
+            for (int d = 0; d < rank; d++) {
+                const int at = start[d] + i[d] * decimation[d];
+                k[d] = job == CONV_CONVOLUTION ? at - j[d] : at + j[d];
+                if (k[d] < 0 || k[d] >= ny[d]) return;
+            }
+            sum += wide(x.memory[x.place(j)]) * wide(y.memory[y.place(k)]);
+        });
+        const int at = z.place(i);
+        written[at] = true;
+        // Transforms spread the rounding of all over each.
+        const long double error = size(wide(z.memory[at]) - sum);
+        ASSERT_LE(error, epsilon<T> * (double_inside ? 4 : 300)) << "rank " << rank << " job " << job << " mode " << mode;
+    });
+    for (size_t i = 0; i < before.size(); i++)
+        if (!written[i]) ASSERT_TRUE(same(z.memory[i], before[i])) << "written between the outputs";
+}
+
+template <class T> struct Convolution : testing::Test {};
+using Types = testing::Types<float, double, Cx<float>, Cx<double>>;
+TYPED_TEST_SUITE(Convolution, Types);
+
+TYPED_TEST(Convolution, AgreesWithItsDefinition)
+{
+    for (int turn = 0; turn < 12; turn++)
+        for (const int job : {CONV_CONVOLUTION, CONV_CORRELATION})
+            for (const int mode : {CONV_AUTO, CONV_DIRECT})
+                for (int rank = 1; rank <= 4; rank++) {
+                    check<TypeParam>(job, mode, rank, false);
+                    if (sizeof(Real<TypeParam>) == 4) check<TypeParam>(job, mode, rank, true);
+                    if (this->HasFatalFailure()) return;
+                }
+}
+
+// Filters large enough for transforms.
+TYPED_TEST(Convolution, LargeFilters)
+{
+    const int nx[] = {40, 21}, ny[] = {35, 30}, nz[] = {74, 50};
+    const auto x = numbers<TypeParam>(nx[0] * nx[1]), y = numbers<TypeParam>(ny[0] * ny[1]);
+    std::vector<TypeParam> z[2];
+    for (const int mode : {CONV_AUTO, CONV_DIRECT}) {
+        Handle h;
+        z[mode].resize(nz[0] * nz[1]);
+        zqr_conv_r7v_newtask(&h.task, CONV_CORRELATION, 0, mode, is_complex<TypeParam> ? CONV_COMPLEX : CONV_REAL,
+                             sizeof(Real<TypeParam>) == 4 ? CONV_SINGLE : CONV_DOUBLE, 2, nx, ny, nz);
+        ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &x[0], nullptr, &y[0], nullptr, &z[mode][0], nullptr));
+    }
+    for (size_t i = 0; i < z[0].size(); i++)
+        ASSERT_LE(size(wide(z[0][i]) - wide(z[1][i])), 2000 * epsilon<TypeParam>) << i;
+}
+
+// Neighbouring outputs that are computed side by side have the bits of single ones. A signal that is read in place with a
+// step of 2 has single ones.
+template <class T> void check_bits(int precision, std::vector<int> nx, std::vector<int> ny, std::vector<int> nz)
+{
+    const int rank = nx.size(), dense[] = {1, ny[0]}, spread[] = {2, ny[0]};
+    const auto x = numbers<T>(nx[0] * (rank > 1 ? nx[1] : 1)), y = numbers<T>(ny[0] * 2 + (rank > 1 ? ny[0] * ny[1] : 0));
+    std::vector<T> copy(y.size()), z[2];
+    for (int j = 0; j < (rank > 1 ? ny[1] : 1); j++)
+        for (int i = 0; i < ny[0]; i++) copy[i + j * ny[0]] = y[2 * i + j * ny[0]];
+    for (int s = 0; s < 2; s++) {
+        Handle h;
+        z[s].resize(nz[0] * (rank > 1 ? nz[1] : 1));
+        const int start[2] = {};
+        zqr_conv_r7v_newtask(&h.task, CONV_CORRELATION, 0, CONV_DIRECT, is_complex<T> ? CONV_COMPLEX : CONV_REAL,
+                             sizeof(Real<T>) == 4 ? CONV_SINGLE : CONV_DOUBLE, rank, &nx[0], &ny[0], &nz[0]);
+        zqr_conv_r7v_edittask(h.task, CONV_INTERNAL_PRECISION, &precision);
+        zqr_conv_r7v_edittask(h.task, CONV_START, start);
+        ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &x[0], nullptr, s ? &y[0] : &copy[0], s ? spread : dense, &z[s][0], nullptr));
+    }
+    for (size_t i = 0; i < z[0].size(); i++) EXPECT_TRUE(same(z[0][i], z[1][i])) << i;
+}
+
+TEST(DirectConvolution, SameBitsSideBySide)
+{
+    for (const int taps : {8, 9}) {
+        check_bits<double>(CONV_DOUBLE, {taps}, {100}, {9});
+        check_bits<float>(CONV_DOUBLE, {taps}, {100}, {9});
+    }
+    const std::vector<int> nx = {3, 5}, ny = {30, 20}, nz = {29, 20};
+    check_bits<double>(CONV_DOUBLE, nx, ny, nz);
+    check_bits<float>(CONV_SINGLE, nx, ny, nz);
+    check_bits<float>(CONV_DOUBLE, nx, ny, nz);
+    check_bits<Cx<float>>(CONV_SINGLE, nx, ny, nz);
+}
+
+TEST(Task, RefusesAndRemembers)
+{
+    const double x[4] = {}, y[4] = {};
+    double z[8] = {};
+    const int zero[2] = {}, two[2] = {2, 2};
+    struct Case {
+        int rank, nx, ny, nz, start, decimation, zstride;
+        bool has_x, has_y;
+        int status;
+    };
+    const Case cases[] = {
+        {1, 2, 2, 3, 0, 1, 1, true, true, CONV_OK},
+        {1, 0, 2, 3, 0, 1, 1, true, false, CONV_BAD_XSHAPE},
+        {2, 0, 2, 3, 0, 1, 1, true, false, CONV_NULL_Y},
+        {1, 0, 2, 3, 0, 1, 1, false, true, CONV_NULL_X},
+        {1, 2, 0, 3, 0, 1, 1, true, true, CONV_BAD_YSHAPE},
+        {1, 2, 2, 0, 0, 1, 1, true, true, CONV_BAD_ZSHAPE},
+        {1, 2, 2, 1, 3, 1, 1, true, true, CONV_BAD_START},
+        {1, 2, 2, 1, -1, 1, 1, true, true, CONV_BAD_START},
+        {1, 2, 2, 2, 0, 3, 1, true, true, CONV_BAD_DECIMATION},
+        {1, 2, 2, 2, 0, 0, 1, true, true, CONV_BAD_DECIMATION},
+        {1, 2, 2, 3, 0, INT_MAX, 1, true, true, CONV_BAD_DECIMATION},
+        {1, 2, 2, 3, 0, 1, 0, true, true, CONV_BAD_ZSTRIDE},
+        {0, 2, 2, 3, 0, 1, 1, true, true, CONV_BAD_RANK},
+        {8, 2, 2, 3, 0, 1, 1, true, true, CONV_BAD_RANK},
+    };
+    for (const int mode : {CONV_DIRECT, CONV_FFT})
+        for (const Case& c : cases) {
+            int nx[8], ny[8], nz[8], start[8], decimation[8], zstride[8];
+            std::fill(nx, nx + 8, c.nx), std::fill(ny, ny + 8, c.ny), std::fill(nz, nz + 8, c.nz);
+            std::fill(start, start + 8, c.start), std::fill(decimation, decimation + 8, c.decimation);
+            std::fill(zstride, zstride + 8, c.zstride);
+            Handle h;
+            ASSERT_EQ(0, zqr_conv_r7v_newtask(&h.task, CONV_CONVOLUTION, 0, mode, CONV_REAL, CONV_DOUBLE, c.rank, nx, ny, nz));
+            zqr_conv_r7v_edittask(h.task, CONV_START, start);
+            zqr_conv_r7v_edittask(h.task, CONV_DECIMATION, decimation);
+            const auto run = [&] {
+                return zqr_conv_r7v_exec(h.task, c.has_x ? x : nullptr, nullptr, c.has_y ? y : nullptr, nullptr, z, zstride);
+            };
+            EXPECT_EQ(run(), c.status) << &c - cases << " mode " << mode;
+            EXPECT_EQ(zqr_conv_r7v_ccgetstatus(h.task), c.status);
+            if (c.status) EXPECT_EQ(zqr_conv_r7v_edittask(h.task, CONV_START, zero), c.status) << "until it is cleared";
+            EXPECT_EQ(zqr_conv_r7v_ccsetstatus(h.task, 0), c.status);
+            EXPECT_EQ(zqr_conv_r7v_edittask(h.task, CONV_START, two), 0);
+            EXPECT_EQ(zqr_conv_r7v_edittask(h.task, 7, two), CONV_FIXED_PARAMETER);
+            EXPECT_EQ(zqr_conv_r7v_edittask(h.task, 20, two), CONV_NO_SUCH_PARAMETER);
+        }
+    EXPECT_EQ(zqr_conv_r7v_exec(nullptr, x, nullptr, y, nullptr, z, nullptr), CONV_NULL_POINTER);
+}
+
+TEST(Task, CopiesStandAlone)
+{
+    const int n = 3, nz = 5, step = -1;
+    const double x[] = {3, 2, 1}, y[] = {1, 1, 1};
+    double z[5] = {};
+    void *task, *copy;
+    ASSERT_EQ(0, zqr_conv_r7v_newtaskx(&task, CONV_CONVOLUTION, 0, CONV_AUTO, CONV_REAL, CONV_DOUBLE, 1, &n, &n, &nz, x, &step));
+    ASSERT_EQ(0, zqr_conv_r7v_copytask(&copy, task));
+    EXPECT_EQ(0, zqr_conv_r7v_deletetask(&task));
+    EXPECT_EQ(task, nullptr);
+    EXPECT_EQ(0, zqr_conv_r7v_execx(copy, y, nullptr, z, nullptr));
+    EXPECT_EQ(std::vector<double>(z, z + 5), (std::vector<double>{1, 3, 6, 5, 3}));
+    EXPECT_EQ(0, zqr_conv_r7v_deletetask(&copy));
+    EXPECT_EQ(0, zqr_conv_r7v_deletetask(&copy));
+}
+
+// Whatever is refused, all else is given back and the outputs stay as they were.
+TEST(Task, LackOfMemory)
+{
+    const int nx[] = {12, 11}, ny[] = {13, 12}, nz[] = {24, 22}, ystride[] = {1, 20};
+    const std::vector<double> x(132, 1), y(240, 1);
+    for (const int mode : {CONV_FFT, CONV_DIRECT}) {
+        Handle h;
+        zqr_conv_r7v_newtask(&h.task, CONV_CONVOLUTION, 0, mode, CONV_REAL, CONV_DOUBLE, 2, nx, ny, nz);
+        const int before = memory::held;
+        int refusals = 0;
+        for (;; refusals++) {
+            std::vector<double> z(24 * 22, 7);
+            memory::left = refusals;
+            const int status = zqr_conv_r7v_exec(h.task, &x[0], nullptr, &y[0], ystride, &z[0], nullptr);
+            memory::left = INT_MAX;
+            zqr_conv_r7v_ccsetstatus(h.task, 0);
+            EXPECT_LE(memory::held, before + (mode == CONV_FFT));  // tables that transforms keep
+            if (!status) break;
+            EXPECT_TRUE(status == CONV_NO_MEMORY || status == CONV_TRANSFORM_FAILED) << status;
+            EXPECT_EQ(z, std::vector<double>(24 * 22, 7));
+        }
+        EXPECT_GE(refusals, 2);
+    }
+}
+
+} // namespace
