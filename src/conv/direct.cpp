@@ -64,28 +64,31 @@ template <class N, class E> class Correlation {
         return *sum;
     }
 
-    // Four neighbours whose taps all meet the signal: they stand in the lanes, and even and odd taps have sums of their
-    // own. Twice as fast as taps in the lanes, and the same bits.
-    ZQR_INLINE void inner_outputs(const E* signal, Pack<N> (&sum)[together]) const
+    // Outputs whose taps all meet the signal: neighbours stand in the lanes, and even and odd taps have sums of their own.
+    // Twice as fast as taps in the lanes, and the same bits.
+    void inner_line(const E* signal, E* out, int count) const
     {
         constexpr int size = Pack<N>::size;
         static_assert(size == 2);
-        const E* taps = k.first;
-        const int n = k.shape[0];
-        const auto add = [&](int tap, Pack<N>& low, Pack<N>& high) ZQR_LAMBDA {
-            const Pack<N> t = all(N(taps[tap]));
-            low += read(At<N, true>{0}, signal + tap, 1) * t;
-            high += read(At<N, true>{size}, signal + tap, 1) * t;
-        };
-        Pack<N> low = {}, high = {}, odd_low = {}, odd_high = {};
-        for (int i = 0; i + 1 < n; i += 2) add(i, low, high), add(i + 1, odd_low, odd_high);
-        low += odd_low, high += odd_high;
-        if (n % 2) add(n - 1, low, high);
-        for (int j = 0; j < size; j++) sum[j] = all(low.v[j]), sum[size + j] = all(high.v[j]);
+        const E* const taps = k.first;
+        const int n = k.shape[0], step = z.step[0];
+        for (; count > 0; count -= together, signal += together) {
+            const auto add = [=](int tap, Pack<N>& low, Pack<N>& high) ZQR_LAMBDA {
+                const Pack<N> t = all(N(taps[tap]));
+                low += read(At<N, true>{0}, signal + tap, 1) * t;
+                high += read(At<N, true>{size}, signal + tap, 1) * t;
+            };
+            Pack<N> low = {}, high = {}, odd_low = {}, odd_high = {};
+            for (int i = 0; i < n - 1; i += 2) add(i, low, high), add(i + 1, odd_low, odd_high);
+            low += odd_low, high += odd_high;
+            if (n % 2) add(n - 1, low, high);
+            for (const N t : {low.v[0], low.v[1], high.v[0], high.v[1]}) *out = E(t), out += step;
+        }
     }
 
     void line() const
     {
+        const int64_t last_inner = int64_t(s.shape[0]) - k.shape[0];
         const bool dense = k.step[0] == 1 && s.step[0] == 1 && decimation[0] == 1;
         E* out = z.first;
         const auto store = [&](Pack<N> sum) ZQR_LAMBDA { *out = to<E>(sum.first()), out += z.step[0]; };
@@ -100,16 +103,21 @@ template <class N, class E> class Correlation {
                 }
                 continue;
             }
-            Pack<N> sum[together] = {};
             if constexpr (std::is_same_v<N, double>) {
-                if (dense && first.at >= 0 && end == k.shape[0]) {
-                    inner_outputs(s.first + first.at, sum);
-                    for (const auto& t : sum) store(t);
+                if (dense && first.at >= 0 && last.at <= last_inner) {
+                    const int inner = std::min<int64_t>(z.shape[0] - i, last_inner - first.at + 1) & -together;
+                    inner_line(s.first + first.at, out, inner);
+                    out += inner * z.step[0], i += inner - together;
                     continue;
                 }
             }
+            Pack<N> sum[together] = {};
             add_row(sum, k.first + from * k.step[0], k.step[0], s.first + (first.at + from) * s.step[0], s.step[0],
                     apart(0), end - from);
+            if (last.from == from && first.end == end) {
+                for (const auto& t : sum) store(t);
+                continue;
+            }
             for (int j = 0; j < together; j++) {
                 const Reach r = reach(0, i + j);
                 store(sum[j] + sum_of(r.at, r.from, from) + sum_of(r.at, end, r.end));
@@ -126,7 +134,11 @@ template <class N, class E> class Correlation {
         for (int j = now[d].from; j < now[d].end; j++)
             each_plane(d - 1, taps + j * k.step[d], signal + (now[d].at + j) * s.step[d], step);
     }
-    template <class Step> ZQR_INLINE void each_plane(Step step) const { each_plane(k.rank - 1, k.first, s.first, step); }
+    template <class Step> ZQR_INLINE void each_plane(Step step) const
+    {
+        if (k.rank == 2) step(k.first, s.first);
+        else each_plane(k.rank - 1, k.first, s.first, step);
+    }
 
     // total += the taps of these rows, in a sum of their own for each plane
     void add_rows(Pack<N>& total, const Reach& across, int at, int from, int end) const
@@ -142,57 +154,62 @@ template <class N, class E> class Correlation {
     }
 
     // Four rows of outputs, one or a register of them wide. One product at a time goes to each sum.
-    template <bool whole> void block(const Reach (&rows)[together], E* out) const
+    template <bool whole> ZQR_INLINE void block(const Reach (&rows)[together], bool edges, E* out) const
     {
+        constexpr int width = whole ? Pack<N>::size : 1;
         const Reach across = now[0];
-        const int from = rows[0].from, end = rows[together - 1].end, apart = this->apart(1);
+        const int from = rows[0].from, end = rows[together - 1].end, next = apart(1), taps_step = whole ? 1 : k.step[0],
+                  signal_step = whole ? 1 : s.step[0];
         Pack<N> sums[together] = {};
-        each_plane([&](const E* taps, const E* signal) {
-            taps += across.from * k.step[0], signal += (across.at + across.from) * s.step[0];
+        each_plane([&](const E* taps, const E* signal) ZQR_LAMBDA {
+            taps += across.from * taps_step, signal += (across.at + across.from) * signal_step;
             Pack<N> sum[together];
-            std::copy(sums, sums + together, sum);
+            for (int j = 0; j < together; j++) sum[j] = sums[j];
             for (int r = from; r < end; r++) {
                 const E *tap = taps + r * k.step[1], *x = signal + (rows[0].at + r) * s.step[1];
-                for (int i = across.end - across.from; i > 0; i--, tap += k.step[0], x += s.step[0]) {
+                for (int i = across.end - across.from; i > 0; i--, tap += taps_step, x += signal_step) {
                     const Pack<N> t = all(to<N>(*tap));
-                    for (int j = 0; j < together; j++) sum[j] += read(At<N, whole>{0}, x + j * apart, 1) * t;
+                    for (int j = 0; j < together; j++) sum[j] += read(At<N, whole>{0}, x + j * next, 1) * t;
                 }
             }
-            std::copy(sum, sum + together, sums);
+            for (int j = 0; j < together; j++) sums[j] = sum[j];
         });
         for (int j = 0; j < together; j++) {
             N total[Pack<N>::size];
             store(total, sums[j]);
-            for (int i = 0; i < (whole ? Pack<N>::size : 1); i++) {
-                Pack<N> t = all(total[i]);
-                const Reach own = {across.at + i, across.from, across.end};
-                add_rows(t, own, rows[j].at, rows[j].from, from);
-                add_rows(t, own, rows[j].at, end, rows[j].end);
-                out[i * z.step[0] + j * z.step[1]] = to<E>(t.first());
+            for (int i = 0; i < width; i++) {
+                if (edges) {
+                    Pack<N> t = load1(total + i);
+                    const Reach own = {across.at + i, across.from, across.end};
+                    add_rows(t, own, rows[j].at, rows[j].from, from);
+                    add_rows(t, own, rows[j].at, end, rows[j].end);
+                    total[i] = t.first();
+                }
+                out[i * z.step[0] + j * z.step[1]] = to<E>(total[i]);
             }
         }
     }
 
-    // Whether all taps of a register of outputs from i on meet the signal, side by side.
-    bool inner(int i) const
-    {
-        constexpr int size = Pack<N>::size;
-        return size > 1 && decimation[0] == 1 && s.step[0] == 1 && i + size <= z.shape[0] && now[0].at >= 0 &&
-               now[0].at + size - 1 <= s.shape[0] - k.shape[0];
-    }
-
     void plane(E* out)
     {
+        // Outputs where a register of neighbours begins whose taps all meet the signal, side by side.
+        constexpr int size = Pack<N>::size;
+        const bool dense = size > 1 && decimation[0] == 1 && s.step[0] == 1 && k.step[0] == 1;
+        const int64_t lag = first_lag[0], last_inner = std::min(z.shape[0] + lag, s.shape[0] - int64_t(k.shape[0]) + 1) - size;
         for (int i = 0; i < z.shape[1]; i += together) {
             const int count = std::min(together, z.shape[1] - i);
             Reach rows[together] = {};
             for (int j = 0; j < count; j++) rows[j] = reach(1, i + j);
-            const bool in_blocks = count == together && rows[0].from < rows[together - 1].end;
+            const int from = rows[0].from, end = rows[together - 1].end;
+            const bool in_blocks = count == together && from < end;
+            const bool edges = rows[together - 1].from < from || rows[0].end > end;
             for (int x = 0; x < z.shape[0]; x++) {
                 E* place = out + x * z.step[0] + i * z.step[1];
                 now[0] = reach(0, x);
-                if (in_blocks && inner(x)) block<true>(rows, place), x += Pack<N>::size - 1;
-                else if (in_blocks) block<false>(rows, place);
+                if (in_blocks && dense && now[0].at >= 0 && now[0].at <= last_inner) {
+                    block<true>(rows, edges, place);
+                    x += size - 1;
+                } else if (in_blocks) block<false>(rows, edges, place);
                 else
                     for (int j = 0; j < count; j++) {
                         Pack<N> total = {};

@@ -177,7 +177,7 @@ int convolve_by_transforms(Operation operation, const Grid<const E>& x, const Gr
                            const Window& window)
 {
     // Small filters are faster tap by tap: that takes a time for each tap and output, transforms one for each element.
-    constexpr int taps_worth_a_transform = is_complex<N> ? 40 : 120;
+    constexpr int taps_worth_a_transform = is_complex<N> ? 30 : 80;
     double elements = 1;
     for (int d = 0; d < z.rank; d++) elements *= x.shape[d] + (y.shape[d] - 1.0);
     if (z.rank > 1 && std::min(x.count(), y.count()) * z.count() < taps_worth_a_transform * elements)
