@@ -105,7 +105,7 @@ int zqr_sparse_syrk_2s_i4_r7v(int operation, const struct sparse_handle* a, cons
     /* C = alpha op(A) B + beta C, with so many columns */                                                             \
     int zqr_sparse_##l##_mm(int operation, SCALAR(alpha), struct sparse_handle* a, int kind, int fill, int diagonal,   \
                             int layout, const T* b, int columns, int ldb, SCALAR(beta), T* c, int ldc);                \
-    /* op(A) x = alpha b, and op(A) X = alpha B, for triangles and diagonals */                                        \
+    /* op(A) x = alpha b, and op(A) X = alpha B, for triangles and diagonals, also of blocks */                        \
     int zqr_sparse_##l##_trsv(int operation, SCALAR(alpha), struct sparse_handle* a, int kind, int fill, int diagonal, \
                               const T* b, T* x);                                                                       \
     int zqr_sparse_##l##_trsm(int operation, SCALAR(alpha), struct sparse_handle* a, int kind, int fill, int diagonal, \

@@ -1,4 +1,5 @@
 // Products and solves with matrices behind handles, by the kernels for compressed rows.
+#include "common/memory.h"
 #include "common/simd.h"
 #include "sparse/common.h"
 #include "sparse/record.h"
@@ -195,7 +196,13 @@ extern "C" {
     void zqr_sparse_##l##_xESB_SpMV_i4_r7v(int height, int first, int end, int rows, int slices, const void* values,  \
                                            const int* columns, const int* starts, const int* ends, const T* x, T* y,  \
                                            int base, T alpha, T beta);
+#define BLOCKS(l, T)                                                                                                   \
+    int zqr_sparse_##l##_bsr_nt_sm_noopt_i4_r7v(int rows, int count, int size, int by_columns, T alpha,                \
+                                                const T* values, const int* columns, const int* starts,                \
+                                                const int* ends, const T* b, T* x, int layout, int diagonal, int base, \
+                                                char uplo);
 ZQR_SDCZ(SLICES)
+ZQR_SDCZ(BLOCKS)
 }
 
 template <class T, auto multiply_slices>
@@ -246,15 +253,49 @@ int multiply_matrix(int operation, T alpha, sparse_handle* h, int kind, int fill
     return SPARSE_SUCCESS;
 }
 
-template <class T>
+// X = alpha op(A)^-1 B for the blocks of one triangle or of the diagonal
+template <class T, auto solve>
+int solve_blocks(int operation, T alpha, sparse_handle& h, Descriptor d, int layout, const T* b, int columns, int ldb,
+                 T* x, int ldx)
+{
+    const sparse_format_data* const a = h.format_data;
+    const int size = a->block_size;
+    if (operation != SPARSE_PLAIN) {
+        sparse_handle* applied = nullptr;
+        int status = zqr_sparse_convert_bsr_i4_r7v(&h, size, a->block_layout ? SPARSE_COLUMN_MAJOR : SPARSE_ROW_MAJOR,
+                                                   operation, &applied);
+        if (status) return status;
+        d.fill = d.fill == SPARSE_LOWER ? SPARSE_UPPER : SPARSE_LOWER;
+        status = solve_blocks<T, solve>(SPARSE_PLAIN, alpha, *applied, d, layout, b, columns, ldb, x, ldx);
+        zqr_sparse_destroy_i4_r7v(applied);
+        return status;
+    }
+    const char uplo = d.kind == SPARSE_BLOCK_DIAGONAL ? 'D' : d.fill == SPARSE_LOWER ? 'L' : 'U';
+    const int n = h.rows * size, by_rows = layout == SPARSE_ROW_MAJOR, ld = by_rows ? columns : n,
+              lines = by_rows ? n : columns;
+    const auto run = [&](const T* from, T* to) {
+        return solve(h.rows, columns, size, h.index_base, alpha, (const T*)a->values, a->indices, a->start, a->end,
+                     from, to, layout, d.diagonal, h.index_base, uplo);
+    };
+    if (ldb == ld && ldx == ld) return run(b, x);
+    const Work<T> packed(uint64_t(lines) * ld);
+    if (!packed) return SPARSE_NO_MEMORY;
+    for (int i = 0; i < lines; i++) std::copy_n(b + size_t(i) * ldb, ld, packed + size_t(i) * ld);
+    const int status = run(packed, packed);
+    for (int i = 0; i < lines && !status; i++) std::copy_n(packed + size_t(i) * ld, ld, x + size_t(i) * ldx);
+    return status;
+}
+
+template <class T, auto solve_by_blocks>
 int solve_matrix(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, int layout, const T* b,
                  int columns, int ldb, T* x, int ldx)
 {
     Descriptor d = {kind, fill, diagonal};
     if (int status = misuse(type_of<T>, operation, h, d, b, x, layout, columns)) return status;
     if (kind < SPARSE_TRIANGULAR) return SPARSE_NOT_SUPPORTED;
+    if (kind >= SPARSE_BLOCK_TRIANGULAR && h->format == SPARSE_BSR && h->format_data->block_size > 1)
+        return solve_blocks<T, solve_by_blocks>(operation, alpha, *h, d, layout, b, columns, ldb, x, ldx);
     Operand<T> a(*h, operation, d);
-    if (d.kind == SPARSE_GENERAL) return SPARSE_NOT_SUPPORTED;
     a.sort(*h);
     if (a.status) return a.status;
     const Letters l = a.letters(operation, d);
@@ -274,19 +315,19 @@ int solve_matrix(int operation, T alpha, sparse_handle* h, int kind, int fill, i
     return SPARSE_SUCCESS;
 }
 
-template <class T>
+template <class T, auto solve_by_blocks>
 int solve_vector(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, const T* b, T* x)
 {
-    return solve_matrix(operation, alpha, h, kind, fill, diagonal, SPARSE_ROW_MAJOR, b, 1, 1, x, 1);
+    return solve_matrix<T, solve_by_blocks>(operation, alpha, h, kind, fill, diagonal, SPARSE_ROW_MAJOR, b, 1, 1, x, 1);
 }
 
 } // namespace
 
-#define OPERATIONS(l, T)                                   \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_mv, multiply_vector<T, zqr_sparse_##l##_xESB_SpMV_i4_r7v>) \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_mm, multiply_matrix<T>) \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_trsv, solve_vector<T>)  \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_trsm, solve_matrix<T>)
+#define OPERATIONS(l, T)                                                                           \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_mv, multiply_vector<T, zqr_sparse_##l##_xESB_SpMV_i4_r7v>)      \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_mm, multiply_matrix<T>)                                         \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_trsv, solve_vector<T, zqr_sparse_##l##_bsr_nt_sm_noopt_i4_r7v>) \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_trsm, solve_matrix<T, zqr_sparse_##l##_bsr_nt_sm_noopt_i4_r7v>)
 ZQR_SDCZ(OPERATIONS)
 
 } // namespace zqr::sparse

@@ -140,6 +140,46 @@ TYPED_TEST(Operations, Solves)
     EXPECT_EQ(memory::held, 0);
 }
 
+TYPED_TEST(Operations, SolvesWithBlocks)
+{
+    using T = TypeParam;
+    const T alpha = T(2);
+    const int m = 4, n = 3;
+    for (int base : {0, 1})
+        for (int size : {2, 3, 5}) {
+            Sample<T> a(SPARSE_BSR, base, m, m, size, 100, false);
+            const int order = m * size;
+            for (int i = 0; i < order; i++) {
+                ASSERT_EQ(set_value(a, i + base, i + base, T(100)), SPARSE_SUCCESS);
+                a.a(i, i) = T(100);
+            }
+            for (int kind : {SPARSE_BLOCK_TRIANGULAR, SPARSE_BLOCK_DIAGONAL})
+                for (int fill : {SPARSE_LOWER, SPARSE_UPPER})
+                    for (int layout : {SPARSE_ROW_MAJOR, SPARSE_COLUMN_MAJOR})
+                        for (int operation : operations) {
+                            const int gap = operation == SPARSE_TRANSPOSED ? 2 : 0;
+                            const bool by_rows = layout == SPARSE_ROW_MAJOR;
+                            const auto x = random_matrix<T>(order, n, 100),
+                                       right = applied(operation, meant(a.a, {kind, fill, SPARSE_NON_UNIT}, size)) * x;
+                            const int lines = by_rows ? order : n, length = by_rows ? n : order;
+                            Dense<T> from(lines, length + gap), to(lines, length + gap);
+                            for (int i = 0; i < order; i++)
+                                for (int j = 0; j < n; j++)
+                                    (by_rows ? from(i, j) : from(j, i)) = right(i, j);
+                            ASSERT_EQ(trsm(operation, alpha, a, kind, fill, SPARSE_NON_UNIT, layout,
+                                           from.values.data(), n, from.columns, to.values.data(), to.columns),
+                                      SPARSE_SUCCESS);
+                            for (int i = 0; i < order; i++)
+                                for (int j = 0; j < n; j++) {
+                                    const T rest = (by_rows ? to(i, j) : to(j, i)) - alpha * x(i, j);
+                                    ASSERT_LT(std::abs(((const Real<T>*)&rest)[0]), 1e-3);
+                                    ASSERT_LT(std::abs(((const Real<T>*)&rest)[is_complex<T>]), 1e-3);
+                                }
+                        }
+        }
+    EXPECT_EQ(memory::held, 0);
+}
+
 TEST(Operation, AnswersMisuse)
 {
     Sample<double> a(SPARSE_CSR, 0, 3, 4, 1, 60, false), square(SPARSE_CSR, 0, 3, 3, 1, 60, false);
