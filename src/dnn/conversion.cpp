@@ -69,6 +69,7 @@ template <class T> bool describe_filter(const DnnLayout& l, FilterSizes f, Shape
 template <class T> bool Conversion<T>::plan()
 {
     if (from.elementSize < sizeof(T) || to.elementSize < sizeof(T)) return false;
+    if (from.format == to.format && from.dimension != to.dimension) return false;
     if (same(from, to) && (from.format == DNN_SIMPLE || is_filter(from))) {
         block = memory_size(from) / from.elementSize;
         if (block) return true;

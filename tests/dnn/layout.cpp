@@ -140,7 +140,8 @@ TYPED_TEST(Layouts, ConversionsKeepEveryElement)
         for (const DnnLayout& l : layouts) all.emplace_back(l, plane * c * n);
         for (const Tensor& from : all) for (const Tensor& to : all) {
             SCOPED_TRACE(testing::Message() << w << " wide, " << &from - &all[0] << " to " << &to - &all[0]);
-            if (&from != &to) convert<T>(from, to);
+            const bool refused = from.layout.format == to.layout.format && from.layout.dimension != to.layout.dimension;
+            if (&from != &to && !refused) convert<T>(from, to);
         }
     }
 }
@@ -198,6 +199,7 @@ TYPED_TEST(Layouts, WhatDoesNotFitIsNotConverted)
         {simple<T>({2, 3}), simple<T>({3, 2}), DNN_BAD_ARGUMENT},
         {simple<T>({2, 3}), blocked<T>({2, 4}), DNN_BAD_ARGUMENT},
         {nbx<T>({b, 6, 5, 3, 1}, 1, 1), nbx<T>({b, 6, 5, 3, 1}, 2, 1), DNN_BAD_ARGUMENT},
+        {nbx<T>({b, 6, 5, 3, 1}), nbx<T>({3 * b, 6, 5, 1}), DNN_BAD_ARGUMENT},
         {simple<T>({4, 4, b, b + 1}), backward, DNN_BAD_ARGUMENT},  // blocks would overlap
         {backward, other, DNN_BAD_ARGUMENT},                         // neither tells its sizes
         {simple<T>({1 << 16, 1 << 16}), blocked<T>({1 << 16, 1 << 16}), DNN_BAD_ARGUMENT},
