@@ -20,7 +20,7 @@ template <class T> struct Pooling : DnnPrimitive {
         // The outputs from i on whose windows are whole, or 1.
         int alike(int i) const
         {
-            return end(i) - begin(i) < window ? 1 : std::min((in - window - first) / step + 1, out) - i;
+            return end(i) - begin(i) < window ? 1 : std::min((in - end(i)) / step + 1, out - i);
         }
     } extent[30];
     Walk plane;                     // the elements of one channel of one image
@@ -264,7 +264,7 @@ int plan(Pooling<T>& p, const unsigned* window, const unsigned* steps, const int
                                            : size - w - lead - (size - w + step - 2 * lead - 1) / step * step;
         if (int(size - lead - trail) < int(w)) return DNN_BAD_ARGUMENT;
         const unsigned outputs = (size - trail - w - lead) / step + 1, last = lead + step * (outputs - 1);
-        if (int(last + w - 1) < 0 || int(last) >= int(size)) return DNN_BAD_ARGUMENT;
+        if (int(last + w) <= 0 || int(last) >= int(size)) return DNN_BAD_ARGUMENT;
         out.sizes[first + k] = outputs;
         p.extent[k] = {int(size), int(outputs), int(w), int(step), int(lead), in.strides[k]};
     }

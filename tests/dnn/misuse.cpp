@@ -132,7 +132,8 @@ TYPED_TEST(Misuse, Layouts)
     using T = TypeParam;
     const unsigned two[] = {2, 2}, zero[] = {0, 2}, huge[] = {1 << 16, 1 << 16, 2};
     const unsigned wrapping[] = {1u << 31, 1u << 31, 2};
-    const int none[] = {0, 0}, far[] = {0, 0, -1, -1};
+    const unsigned endless[] = {INT_MAX, 1};
+    const int none[] = {0, 0}, far[] = {0, 0, -1, -1}, farther[] = {1, 0, 3 - INT_MAX, 0};
     const T one[8] = {};
     const Layout<T> l({4, 4, 2, 1}), line({4}), large({1 << 16, 1 << 14, 4, 1}), wide({5, 4, 2, 1});
     Layout<T> flagged({4, 4, 2, 1}), other({4, 4, 2, 1});
@@ -150,6 +151,7 @@ TYPED_TEST(Misuse, Layouts)
         {-127, create(DNN(PoolingCreateForward), DNN_MAXIMUM, l.p, two, two, none, 257u)},
         {-1, create(DNN(PoolingCreateForward), DNN_MAXIMUM, l.p, two, zero, none, 0u)},
         {-1, create(DNN(PoolingCreateForward), DNN_MAXIMUM, l.p, zero, two, far, 256u)},
+        {-1, create(DNN(PoolingCreateForward), DNN_MAXIMUM, l.p, endless, two, farther, 256u)},
         {-1, create(DNN(PoolingCreateForward), DNN_MAXIMUM, line.p, two, two, none, 0u)},
         {-1, create(DNN(LRNCreateForward), l.p, 0u, T(1), T(1), T(1))},
         {-1, create(DNN(LRNCreateForward), line.p, 5u, T(1), T(1), T(1))},
