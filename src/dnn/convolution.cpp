@@ -18,9 +18,9 @@ bool trailing_offset(unsigned size, unsigned outputs, unsigned filter, unsigned 
 
 bool fits(unsigned size, unsigned outputs, unsigned filter, unsigned step, int leading, int trailing)
 {
-    const int64_t padded = int64_t(size) - leading - trailing;
+    const int64_t end = int64_t(size) - leading, padded = end - trailing;
     return (size - leading - trailing - filter) / step + 1 == outputs &&
-           (!outputs || (padded >= filter && padded <= INT32_MAX));
+           (!outputs || (padded >= filter && std::max(end, padded) <= INT32_MAX));
 }
 
 // The new primitive of this direction, if its sizes are sound.

@@ -11,7 +11,7 @@ struct Side {
 
     int input(int o, int k) const { return o * step + first + k; }
     // The outputs that element k of the filter gives a part to.
-    int begin(int k) const { return std::clamp((step - 1 - first - k) / step, 0, out); }
+    int begin(int k) const { return first + k < 0 ? std::min((-1 - first - k) / step + 1, out) : 0; }
     int end(int k) const
     {
         const int room = in - 1 - first - k;

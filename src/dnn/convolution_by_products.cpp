@@ -161,10 +161,10 @@ template <class T> int use_products(Convolution<T>* c)
 {
     const Direction direction = c->direction();
     if (direction == backward_bias) return DNN_NOT_IMPLEMENTED;
-    if (!c->outputs) return DNN_ALLOCATION_FAILED;  // nothing to multiply by
-    c->threads = threads<T>().count();
     const uint64_t row = sizeof(T) * uint64_t(c->taps()) * c->width.out;
-    c->rows = std::clamp<uint64_t>(strip_bytes / std::max<uint64_t>(row, 1), 1, std::max(c->height.out, 1));
+    if (!row || !c->outputs) return DNN_ALLOCATION_FAILED;  // nothing to multiply
+    c->threads = threads<T>().count();
+    c->rows = std::clamp<uint64_t>(strip_bytes / row, 1, std::max(c->height.out, 1));
     if (c->strips()) c->rows = (c->height.out - 1) / c->strips() + 1;  // all alike
     c->members = direction == backward_filter ? std::clamp(c->threads / c->groups, 1u, std::max(c->images, 1u)) : 1;
 

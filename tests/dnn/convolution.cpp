@@ -18,9 +18,12 @@ const Geometry geometries[] = {
     {"more padding than image", {2, 3}, {6, 5}, {5, 3}, {1, 1}, {-4, -2, -4, -2}, 1, 2, 1, 1},
     {"steps", {9, 8}, {4, 3}, {3, 4}, {2, 3}, {0, -1, 0, -1}, 2, 1, 1, 2},
     {"steps beyond the window", {8, 7}, {3, 2}, {2, 1}, {3, 4}, {0, 1, 0, 1}, 2, 2, 1, 1},
+    {"a step beyond all images", {5, 4}, {1, 1}, {3, 2}, {INT_MAX, INT_MAX}, {-2, 0, 0, 0}, 1, 2, 1, 1},
     {"cropped", {9, 7}, {5, 4}, {3, 2}, {1, 1}, {1, 2, 1, 0}, 1, 1, 1, 1},
     {"groups", {5, 5}, {3, 5}, {3, 1}, {1, 1}, {0, 0, 0, 0}, 2, 3, 4, 2},
     {"a channel for each group", {6, 6}, {6, 6}, {3, 3}, {1, 1}, {-1, -1, -1, -1}, 1, 1, 5, 5},
+    {"no tap", {4, 3}, {5, 1}, {0, 3}, {1, 1}, {0, 0, 0, 0}, 2, 1, 1, 1},
+    {"no output", {2, 4}, {0, 2}, {3, 3}, {1, 1}, {0, 0, 0, 0}, 2, 1, 1, 1},
     {"no image", {5, 5}, {3, 3}, {3, 3}, {1, 1}, {0, 0, 0, 0}, 2, 2, 1, 0},
     {"strips", {1500, 4}, {1500, 4}, {3, 3}, {1, 1}, {-1, -1, -1, -1}, 12, 1, 1, 1},
 };
@@ -92,7 +95,7 @@ TYPED_TEST(Convolution, DirectionsAgree)
         const auto x = small_integers<T>(forward.count(DNN_SRC)), w = small_integers<T>(forward.count(DNN_FILTER));
         const auto b = small_integers<T>(out[2]), dy = small_integers<T>(forward.count(DNN_DST));
         forward.set(DNN_SRC, x), forward.set(DNN_FILTER, w), forward.set(DNN_BIAS, b);
-        to_data.set(DNN_DIFF_DST, dy), to_data.set(DNN_FILTER, w);
+        to_data.set(DNN_DIFF_DST, dy), to_data.set(DNN_FILTER, w), to_data.set(DNN_DIFF_SRC, x);
         to_filter.set(DNN_SRC, x), to_filter.set(DNN_DIFF_DST, dy);
         to_bias.set(DNN_DIFF_DST, dy);
 
