@@ -124,11 +124,9 @@ template <class T, bool by_columns> void diag(const int* diagonal, OPERANDS(T))
 {
     const int columns = by_columns ? 1 : *n;
     if (*diagonal == 1) return multiply<by_columns>(stored_diagonal(), GIVEN, columns, ldb, ldc);
-    const auto add = [=](int length, const T* x, T* y) {
-        sweep<T>(length, 0, [&](auto at) ZQR_LAMBDA { at.store(y, at.load(y) + at.load(x) * all(*alpha)); });
-    };
-    if (columns == 1) add(*m * *lb, b, c);
-    else for (int i = 0; i < *m * *lb; i++) add(columns, b + i * *ldb, c + i * *ldc);
+    const int rows = *m * *lb;
+    if (columns == 1) add_scaled(*alpha, b, 0, c, 0, 1, rows);
+    else add_scaled(*alpha, b, *ldb, c, *ldc, rows, columns);
 }
 
 } // namespace

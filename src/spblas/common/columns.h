@@ -137,4 +137,12 @@ template <class T> __attribute__((noinline)) void scale(T factor, T* c, int ld, 
     }
 }
 
+// c += alpha b likewise: a diagonal of ones
+template <class T> void add_scaled(T factor, const T* b, int ldb, T* c, int ldc, int lines, int length)
+{
+    const Pack<T> alpha = all(factor);
+    for (int i = 0; i < lines; i++, b += ldb, c += ldc)
+        sweep<T>(length, 0, [&](auto at) ZQR_LAMBDA { at.store(c, at.load(c) + at.load(b) * alpha); });
+}
+
 } // namespace zqr::spblas

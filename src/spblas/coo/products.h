@@ -1,7 +1,7 @@
 // Products with a matrix of single entries in any order. Neighbours in one row are treated as a row.
 #pragma once
 
-#include "spblas/dia/vectors.h"
+#include "spblas/common/vectors.h"
 #include "spblas/csr/rows.h"
 
 namespace zqr::spblas {
@@ -46,14 +46,6 @@ void multiply_entries(const Coo<T>& a, Part part, T scale, Columns x, Columns y)
             });
         }
     }
-}
-
-// c += alpha b in lines; the diagonal of ones
-template <class T> void add_scaled(T scale, const T* b, int ldb, T* c, int ldc, int lines, int length)
-{
-    const Pack<T> alpha = all(scale);
-    for (int i = 0; i < lines; i++, b += ldb, c += ldc)
-        sweep<T>(length, 0, [&](auto at) ZQR_LAMBDA { at.store(c, at.load(c) + at.load(b) * alpha); });
 }
 
 // ---- Times a vector

@@ -1,7 +1,7 @@
 // Products with a matrix in compressed rows, as their callers pass them.
 #pragma once
 
-#include "spblas/dia/vectors.h"
+#include "spblas/common/vectors.h"
 #include "spblas/csr/rows.h"
 
 namespace zqr::spblas {

@@ -1,7 +1,7 @@
 // y += alpha op(A) x and C += alpha op(A) B, A stored by diagonals. Outputs are only added to.
 #include "common/simd.h"
+#include "spblas/common/vectors.h"
 #include "spblas/dia/dia.h"
-#include "spblas/dia/vectors.h"
 #include <algorithm>
 #include <climits>
 #include <cstdint>

@@ -2,7 +2,7 @@
 // triangle or a column of an upper one; products and solves only see whether it is used as a row or as a column.
 // Nothing is conjugated, and the thread layer does what is longer than one number.
 #include "common/division.h"
-#include "spblas/dia/vectors.h"
+#include "spblas/common/vectors.h"
 
 namespace zqr::spblas {
 namespace {

@@ -15,9 +15,9 @@ ZQR_SDCZ(AXPY)
 
 // Without conjugation
 #define REAL_DOT(l, T) \
-    inline T dot(int n, const T* x, const T* y) { return zqr_blas_##l##dot(&n, x, &one, y, &one); }
+    ZQR_INLINE T dot(int n, const T* x, const T* y) { return zqr_blas_##l##dot(&n, x, &one, y, &one); }
 #define COMPLEX_DOT(l, T)                           \
-    inline T dot(int n, const T* x, const T* y)     \
+    ZQR_INLINE T dot(int n, const T* x, const T* y)     \
     {                                               \
         T sum;                                      \
         zqr_blas_##l##dotu(&sum, &n, x, &one, y, &one); \
