@@ -80,5 +80,16 @@ TEST(Skyline, ZeroDivisor)
     EXPECT_EQ(x[1], INFINITY);
 }
 
+// A line without elements has a diagonal of zero. What stands before it is not its own.
+TEST(Skyline, EmptyLine)
+{
+    const int set = 1, n = 2, pointers[] = {1, 1, 2};
+    const double values[] = {2, 4};
+    double x[] = {1, 8};
+    zqr_spblas_r7v_dskysvk(&set, nullptr, &set, &set, &n, &values[1], pointers, x);
+    EXPECT_EQ(x[0], INFINITY);
+    EXPECT_EQ(x[1], 2);
+}
+
 } // namespace
 } // namespace zqr::spblas

@@ -15,7 +15,8 @@ template <class T> struct Line {
         : first(j + 1 - (skyptr[j + 1] - skyptr[j])), length(skyptr[j + 1] - skyptr[j]),
           values(skyval + skyptr[j] - skyptr[0]) {}
 
-    const T& diagonal() const { return values[length - 1]; }
+    // A line without elements lacks its diagonal too, which then is a zero.
+    ZQR_INLINE T diagonal() const { return length ? values[length - 1] : T(0); }
 };
 
 enum Part { none, strict, whole };
