@@ -157,7 +157,7 @@ TEST(Coo, SolvesWhatTheDenseMatrixMultiplied) { run(solves); }
 
 TEST(Coo, SolvesWithoutMemory)
 {
-    for (int granted : {0, 1, 6}) {
+    for (int granted : {0, 1, 2}) {
         memory::left = granted;
         run(solves);
         EXPECT_EQ(memory::held, 0);

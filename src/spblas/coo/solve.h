@@ -2,35 +2,11 @@
 #pragma once
 
 #include "common/memory.h"
+#include "spblas/convert/lines.h"
 #include "spblas/coo/products.h"
 #include "spblas/csr/solve.h"
 
 namespace zqr::spblas {
-
-// Lists the entries beside the diagonal of one triangle by rows: `order` holds their positions, counted from 1, and `counts`
-// grows by their number in each row. `diagonals` gets the last position of each stored diagonal, if it is asked for.
-template <bool lower, int base>
-void list_triangle(int m, const int* rows, const int* columns, int nnz, int* diagonals, int* counts, int* total, int* order,
-                   int* failed)
-{
-    *total = 0;
-    const Work<int> next(m);
-    if (!next) {
-        *failed = 1;
-        return;
-    }
-    const auto counts_in = [=](int p) { return lower ? rows[p] > columns[p] : rows[p] < columns[p]; };
-    for (int p = 0; p < nnz; p++) {
-        if (counts_in(p)) counts[rows[p] - base]++, ++*total;
-        else if (diagonals && rows[p] == columns[p]) diagonals[rows[p] - base] = p + 1;
-    }
-    for (int i = 0, sum = 0; i < m; i++) {
-        next[i] = sum;
-        sum += counts[i];
-    }
-    for (int p = 0; p < nnz; p++)
-        if (counts_in(p)) order[next[rows[p] - base]++] = p + 1;
-}
 
 // Without memory: looks through all entries for each row.
 template <bool conjugated, class T>
@@ -61,39 +37,35 @@ void solve_entries(Letters l, int first, int last, int m, const Coo<T>& a, T* c,
     constexpr bool rows = kind.by_rows();
     if (last < first || m < 1) return;
     const bool lower = l.triangle == 'l', unit = l.unit();
+    const int base = l.first_index();
     const uint64_t size = (uint64_t)a.count + m;
-    const Work<int> order(a.count), counts(m), diagonals(m), starts(m + 1ull), columns(size);
+    const Work<int> starts(m + 1ull), columns(size);
     const Work<T> values(size);
-    int total, failed = !(order && counts && diagonals && starts && columns && values);
-    if (!failed) {
-        std::fill_n((int*)counts, m, 0);
-        std::fill_n((int*)diagonals, m, 0);
-        const auto list = lower ? l.base == '0' ? list_triangle<true, 0> : list_triangle<true, 1>
-                                : l.base == '0' ? list_triangle<false, 0> : list_triangle<false, 1>;
-        list(m, a.rows, a.columns, a.count, diagonals, counts, &total, order, &failed);
-    }
-    if (failed) return solve_by_search<kind.conjugates()>(l, first, last, m, a, c, rows ? ld : 1, rows ? 1 : ld);
+    if (!(starts && columns && values))
+        return solve_by_search<kind.conjugates()>(l, first, last, m, a, c, rows ? ld : 1, rows ? 1 : ld);
 
-    // Rows above the diagonal are summed from their last entry on, and begin with the diagonal.
-    int at = 0, p = 0;
-    const auto add_diagonal = [&](int i) {
-        if (unit) return;
-        columns[at] = i + l.first_index();
-        values[at++] = diagonals[i] ? a.values[diagonals[i] - 1] : T(0);
+    // All rows have a diagonal, which is zero unless it is stored. Those above the diagonal begin with it, and are summed
+    // from their last entry on.
+    const auto each_diagonal = [=](auto f) {
+        for (int i = 0; i < m && !unit; i++) f(i, i + base, T(0));
     };
-    for (int i = 0; i < m; i++) {
-        starts[i] = at;
-        if (!lower) add_diagonal(i);
-        for (int k = 0; k < counts[i]; k++) {
-            const int entry = order[lower ? p + k : p + counts[i] - 1 - k] - 1;
-            columns[at] = a.columns[entry];
-            values[at++] = a.values[entry];
+    const auto each = [=](auto f) {
+        if (!lower) each_diagonal(f);
+        for (int k = 0; k < a.count; k++) {
+            const int p = lower ? k : a.count - 1 - k, i = a.rows[p], j = a.columns[p];
+            if (lower ? j < i : j > i) f(i - base, j, a.values[p]);
         }
-        p += counts[i];
-        if (lower) add_diagonal(i);
+        if (lower) each_diagonal(f);
+    };
+    group_lines(m, starts, 0, each, [&](int at, int column, T value) {
+        columns[at] = column;
+        values[at] = value;
+    });
+    for (int p = 0; p < a.count && !unit; p++) {
+        const int i = a.rows[p] - base;
+        if (a.rows[p] == a.columns[p]) values[lower ? starts[i + 1] - 1 : starts[i]] = a.values[p];
     }
-    starts[m] = at;
-    solve_columns<kind, Order::running>(l, l.first_index(), first, last, m, (const T*)nullptr,
+    solve_columns<kind, Order::running>(l, base, first, last, m, (const T*)nullptr,
                                         Csr<T>{values, columns, starts, starts + 1}, true, c, ld);
 }
 
