@@ -109,6 +109,18 @@ TEST(Coo, MultipliesAsTheDenseMatrix)
     });
 }
 
+// Their rows need not even exist.
+TEST(Coo, PassesOverEntriesThatDoNotCount)
+{
+    const int m = 1, nnz = 2, rows[] = {1, -(1 << 26)}, columns[] = {1, 1}, zero = 0;
+    const double values[] = {2, 3}, x = 5, alpha = 1, beta = 1;
+    double y = 1;
+    zqr_spblas_r7v_dcoo1nd_nf__mvout_seq(&m, &m, &alpha, values, rows, columns, &nnz, &x, &y);
+    EXPECT_EQ(y, 11);
+    zqr_spblas_r7v_dcoo1ntlnf__mmout_par(&m, &m, &m, &m, &alpha, values, rows, columns, &nnz, &x, &zero, &y, &zero, &beta);
+    EXPECT_EQ(y, 21);
+}
+
 // With ldc 0 they share one column: it is scaled for each, and then receives each.
 TEST(Coo, AddsUpColumnsThatShareTheirMemory)
 {

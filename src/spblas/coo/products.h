@@ -26,16 +26,16 @@ void multiply_entries(const Coo<T>& a, Part part, T scale, Columns x, Columns y)
         const int i = a.rows[from];
         for (to = from + 1; to < a.count && a.rows[to] == i;) to++;
         const Entries<T> row = {a.values + from, a.columns + from, to - from};
-        Row sum = y.load(i);
         runs(row, part.row(i), [&](const Entries<T>& e) ZQR_LAMBDA {
+            Row sum = y.load(i);
             for (int p = 0; p < e.count; p++) {
                 const At<T, false> at = {p};
                 const Pack<T> value = conjugate(x.factors(at, e.values), use.row == Uses::conjugated);
                 if (value_first || e.columns[p] == i) add_product(sum, x, at, e.columns, value * alpha);
                 else sum += x.load(e.columns[p]) * alpha * value;
             }
+            y.store(i, sum);
         });
-        y.store(i, sum);
         if constexpr (use.by_column()) {
             const Row xi = value_first ? x.load(i) : x.load(i) * alpha;
             runs(row, part.strict(i), [&](const Entries<T>& e) ZQR_LAMBDA {
