@@ -2,6 +2,8 @@
 #include <vector>
 #include <zqr/spblas.h>
 
+namespace {
+
 // A grid of n x n points, each with its neighbours: 5 entries a row, one-based
 struct Grid {
     int order;
@@ -17,6 +19,8 @@ struct Grid {
         }
     }
 };
+
+} // namespace
 
 BENCH(spblas_convert)
 {

@@ -1,6 +1,7 @@
-/* Sparse matrices of the classic storage forms, times dense vectors and matrices, and triangular solves with them.
+/* Sparse matrices of the classic storage forms, times dense vectors and matrices; triangular solves with them; at the end
+   conversions between the forms, and sums and products of sparse matrices.
 
-   A kernel is named after what it does: zqr_spblas_r7v_ then
+   Most kernels are named after what they do: zqr_spblas_r7v_ then
 
        s d c z      float, double, complex float, complex double; complex numbers are (re, im)
        csr ...      the storage form
@@ -33,6 +34,9 @@ extern "C" {
     EACH(X, type, form, task, op, structure, u, n) EACH(X, type, form, task, op, structure, u, u)
 #define ZQR_SPBLAS_SKEW(EACH, X, type, form, task, op) \
     EACH(X, type, form, task, op, a, l, _) EACH(X, type, form, task, op, a, u, _)
+
+/* Others are declared by X(letter, numbers) for each type. */
+#define ZQR_SPBLAS_TYPES(X) X(s, float) X(d, double) X(c, void) X(z, void)
 
 #define ZQR_SPBLAS_TYPE_s float
 #define ZQR_SPBLAS_TYPE_d double
@@ -148,10 +152,7 @@ void zqr_spblas_r7v_dcsr1ng__f__gemvout_par ZQR_SPBLAS_csr_mvout_par(double);
                                                const void* unused, const T* const* workptr, T* y);                  \
     void zqr_spblas_r7v_##type##split_symu_par(const int* n, const int* nb, const int* nprev, const void* unused,   \
                                                const T* const* workptr, T* y);
-ZQR_SPBLAS_SPLIT(s, float)
-ZQR_SPBLAS_SPLIT(d, double)
-ZQR_SPBLAS_SPLIT(c, void)
-ZQR_SPBLAS_SPLIT(z, void)
+ZQR_SPBLAS_TYPES(ZQR_SPBLAS_SPLIT)
 
 /* y += A x for a symmetric matrix of order n with sorted rows, of which one triangle is stored: row i has the positions
    pntr[i] to before pntr[i + 1], which count from 0, and its diagonal is the first of them or, if `lower` is not 0, the last.
@@ -233,10 +234,7 @@ ZQR_SPBLAS_COO_COMPLEX_SOLVES(ZQR_SPBLAS_DECLARE, z)
         const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val,                 \
         const int* rowind, const int* colind, const int* nnz, const T* b, const int* ldb, const void* unused1,       \
         const void* unused2, T* panel, T* sums);
-ZQR_SPBLAS_COO_PANELS(s, float)
-ZQR_SPBLAS_COO_PANELS(d, double)
-ZQR_SPBLAS_COO_PANELS(c, void)
-ZQR_SPBLAS_COO_PANELS(z, void)
+ZQR_SPBLAS_TYPES(ZQR_SPBLAS_COO_PANELS)
 
 /* The entries of a triangle by rows, for any type and for zero-based (0coo2csr) and one-based (coo2csr) indices: entry_order
    gets the positions, counted from 1, of the ntri entries below (l) or above (u) the diagonal; row_count, which the caller
@@ -364,7 +362,7 @@ ZQR_SPBLAS_DIA_DIVISIONS(ZQR_SPBLAS_DECLARE_DIVISION, smout_seq)
                                      const int* ldb, T* c, const int* ldc);                                         \
     void zqr_spblas_r7v_##l##skysvk(const int* plain, const void* unused, const int* lower, const int* diagonal,    \
                                     const int* n, const T* val, const int* pntr, T* x);
-ZQR_SPBLAS_SKYLINE(s, float) ZQR_SPBLAS_SKYLINE(d, double) ZQR_SPBLAS_SKYLINE(c, void) ZQR_SPBLAS_SKYLINE(z, void)
+ZQR_SPBLAS_TYPES(ZQR_SPBLAS_SKYLINE)
 
 /* ---- Blocks of a dense matrix
 
@@ -415,10 +413,8 @@ ZQR_SPBLAS_BSR_PRODUCTS(ZQR_SPBLAS_DECLARE)
 #define ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(name)                                                                    \
     void zqr_spblas_r7v_##name##bsrmmher(const int* op, const int* triangle, const int* diagonal,                    \
                                          ZQR_SPBLAS_BLOCK_OPERANDS(void));
-ZQR_SPBLAS_BLOCK_PRODUCTS(s, float) ZQR_SPBLAS_BLOCK_PRODUCTS(cspblas_s, float)
-ZQR_SPBLAS_BLOCK_PRODUCTS(d, double) ZQR_SPBLAS_BLOCK_PRODUCTS(cspblas_d, double)
-ZQR_SPBLAS_BLOCK_PRODUCTS(c, void) ZQR_SPBLAS_BLOCK_PRODUCTS(cspblas_c, void)
-ZQR_SPBLAS_BLOCK_PRODUCTS(z, void) ZQR_SPBLAS_BLOCK_PRODUCTS(cspblas_z, void)
+#define ZQR_SPBLAS_ALL_BLOCK_PRODUCTS(l, T) ZQR_SPBLAS_BLOCK_PRODUCTS(l, T) ZQR_SPBLAS_BLOCK_PRODUCTS(cspblas_##l, T)
+ZQR_SPBLAS_TYPES(ZQR_SPBLAS_ALL_BLOCK_PRODUCTS)
 ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(c) ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(cspblas_c)
 ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(z) ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(cspblas_z)
 
@@ -444,8 +440,8 @@ ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(z) ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(cspbl
     ZQR_SPBLAS_BLOCK_GAUSS(l##bsc_gauss, T) ZQR_SPBLAS_BLOCK_GAUSS(l##bsc_cspblas_gauss, T)          \
     ZQR_SPBLAS_BLOCK_DIVISION(l##bsr_invdiag, T) ZQR_SPBLAS_BLOCK_DIVISION(l##bsr_cspblas_invdiag, T) \
     ZQR_SPBLAS_BLOCK_TIMES_VECTOR(l##bsrbv, T) ZQR_SPBLAS_BLOCK_TIMES_VECTOR(cspblas_##l##bsrbv, T)
-ZQR_SPBLAS_BLOCK_SOLVES(s, float) ZQR_SPBLAS_BLOCK_SOLVES(d, double) ZQR_SPBLAS_BLOCK_SOLVES(c, void)
-ZQR_SPBLAS_BLOCK_SOLVES(z, void)
+ZQR_SPBLAS_TYPES(ZQR_SPBLAS_BLOCK_SOLVES)
+
 /* ---- Other forms of a matrix in compressed rows, CSR: ia has the positions of the rows and the end of the last one, ja
    the columns. All indices and positions have a base of 0 or 1. `info` is 0, or says what kept the work from being done.
 
@@ -481,6 +477,7 @@ ZQR_SPBLAS_BLOCK_SOLVES(z, void)
     void zqr_spblas_r7v_zqr_##l##csrsky(const int* job, const int* m, T* a, int* ja, int* ia, T* b, int* ib, int* info);  \
     void zqr_spblas_r7v_zqr_##l##dnscsr(const int* job, const int* m, const int* n, T* dense, const int* ld, T* a,        \
                                         int* ja, int* ia, int* info);
+ZQR_SPBLAS_TYPES(ZQR_SPBLAS_CONVERSIONS)
 
 /* ---- Sums and products of sparse matrices, all one-based
 
@@ -522,10 +519,44 @@ ZQR_SPBLAS_BLOCK_SOLVES(z, void)
                                             const int* ja, const int* ia, const T* b, const int* jb, const int* ib,       \
                                             T* c, const int* ldc);
 
-ZQR_SPBLAS_CONVERSIONS(s, float) ZQR_SPBLAS_SPARSE_PRODUCTS(s, float)
-ZQR_SPBLAS_CONVERSIONS(d, double) ZQR_SPBLAS_SPARSE_PRODUCTS(d, double)
-ZQR_SPBLAS_CONVERSIONS(c, void) ZQR_SPBLAS_SPARSE_PRODUCTS(c, void)
-ZQR_SPBLAS_CONVERSIONS(z, void) ZQR_SPBLAS_SPARSE_PRODUCTS(z, void)
+ZQR_SPBLAS_TYPES(ZQR_SPBLAS_SPARSE_PRODUCTS)
+
+/* Pieces of these. `next` holds a position in each row of the sparse matrix that is taken by columns: the first one that
+   belongs to the columns from `first` on. They move it on to the next columns.
+
+       mcsr_trans     sums += rows first to last of op(A) B, a dense block by columns that are ld apart
+       mcsr_trnnz     puts 1 into `marks` where that block gets a term
+       mcsradd_gloc   lists the rows of B that have each of `width` columns, ld numbers apart for the same column, with the
+                      positions of these entries unless only_rows is 1, and counts them */
+#define ZQR_SPBLAS_SPARSE_PIECES(l, T)                                                                                    \
+    void zqr_spblas_r7v_##l##mcsr_trans(const int* conjugated, const int* m, const int* ld, const int* first,             \
+                                        const int* last, const T* a, const int* ja, const int* ia, const T* b,            \
+                                        const int* jb, const int* ib, T* sums, int* next);                                \
+    void zqr_spblas_r7v_##l##mcsr_trnnz(const int* m, const int* ld, const int* first, const int* last,                   \
+                                        const void* unused1, const int* ja, const int* ia, const void* unused2,           \
+                                        const int* jb, const int* ib, int* next, int* marks);                             \
+    void zqr_spblas_r7v_##l##mcsradd_gloc(const int* only_rows, const int* n, const int* first, const int* width,         \
+                                          const int* jb, const int* ib, int* next, int* rows, int* positions,             \
+                                          int* counts, const int* ld);
+ZQR_SPBLAS_TYPES(ZQR_SPBLAS_SPARSE_PIECES)
+
+/* ---- Small services for those who handle such arrays
+
+       spmalloc    memory for so many bytes, null for 0 or if it is refused; spfree gives back the block that *block names
+       zeros       n numbers become 0; ones: x becomes 1; neones: x becomes -x; zerocheck: not_zero becomes 0 or 1
+       sortrow     sorts rows first to last by columns. Rows count from 1, and so do positions, unless row 1 begins at 0.
+       matcopy     B = A + beta B for dense m x n matrices by columns */
+void* zqr_spblas_r7v_spmalloc(const int* bytes);
+void zqr_spblas_r7v_spfree(void** block);
+#define ZQR_SPBLAS_SERVICES(l, T)                                                                                         \
+    void zqr_spblas_r7v_##l##zeros(T* x, const int* n);                                                                   \
+    void zqr_spblas_r7v_##l##ones(T* x);                                                                                  \
+    void zqr_spblas_r7v_##l##neones(T* x);                                                                                \
+    void zqr_spblas_r7v_##l##zerocheck(const T* x, int* not_zero);                                                        \
+    void zqr_spblas_r7v_##l##sortrow(const int* first, const int* last, const int* ia, int* ja, T* a);                    \
+    void zqr_spblas_r7v_##l##matcopy(const int* m, const int* n, T* b, const int* ldb, const T* a, const int* lda,        \
+                                     const T* beta);
+ZQR_SPBLAS_TYPES(ZQR_SPBLAS_SERVICES)
 
 #ifdef __cplusplus
 }

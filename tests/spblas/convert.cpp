@@ -5,18 +5,6 @@
 
 using namespace zqr;
 
-extern "C" {
-#define DECLARE(l, T)                                                                                       \
-    void zqr_spblas_r7v_##l##zerocheck(const T*, int*);                                                     \
-    void zqr_spblas_r7v_##l##neones(T*);                                                                    \
-    void zqr_spblas_r7v_##l##matcopy(const int*, const int*, T*, const int*, const T*, const int*, const T*);
-ZQR_SDCZ(DECLARE)
-void zqr_spblas_r7v_smcsradd_gloc(const int*, const int*, const int*, const int*, const int*, const int*, int*, int*,
-                                  int*, int*, const int*);
-void* zqr_spblas_r7v_spmalloc(const int*);
-void zqr_spblas_r7v_spfree(void**);
-}
-
 namespace {
 
 // name<T> is the function for numbers of type T.
