@@ -1,4 +1,5 @@
 #include "../sparse/matrices.h"
+#include "tests/memory.h"
 #include <algorithm>
 #include <cmath>
 #include <zqr/spblas.h>
@@ -464,6 +465,58 @@ TYPED_TEST(Sparse, Sums)
                     });
                 if (testing::Test::HasFatalFailure()) return;
             }
+}
+
+// Calls compute(info) with more and more memory, until it is enough.
+template <class Compute> void expect_refusals(Compute compute)
+{
+    for (int granted = 0; granted < 20; granted++) {
+        int info = unset;
+        memory::left = granted;
+        compute(&info);
+        const bool refused = memory::left < 0;
+        memory::left = INT_MAX;
+        EXPECT_EQ(memory::held, 0);
+        if (!refused) {
+            EXPECT_GT(granted, 0);
+            EXPECT_TRUE(info == 0 || info == unset) << info;
+            return;
+        }
+        EXPECT_TRUE(info == -1 || info == -3) << granted << ": " << info;
+    }
+    ADD_FAILURE() << "memory is never enough";
+}
+
+TEST(Memory, RefusalsAreReported)
+{
+    const int m = 5, zero = 0, one = 1, two = 2, four = 4, room = m * m;
+    const double beta = 1;
+    Csr<double> full(random_matrix<double>(m, m, 100), 1), result(m, m, 1, room);
+    std::vector<double> other_form(2 * m * m);
+    double *a = full.values.data(), *c = result.values.data(), *b = other_form.data();
+    int *ja = full.index.data(), *ia = full.start.data(), *jc = result.index.data(), *ic = result.start.data();
+    int distances[2 * m], count = 0, threads = 1;
+    expect_refusals([&](int* info) {
+        const int job[] = {0, 1, 1, 0, 0, 1};
+        zqr_spblas_r7v_zqr_dcsrbsr(job, &m, &two, &four, a, ja, ia, b, jc, ic, info);
+    });
+    expect_refusals([&](int* info) {
+        const int job[] = {0, 1, 1, 0, 0, 10};
+        zqr_spblas_r7v_zqr_dcsrdia(job, &m, a, ja, ia, b, &m, distances, &count, c, jc, ic, info);
+    });
+    expect_refusals([&](int* info) {
+        zqr_spblas_r7v_dmcsr_notr(&one, &m, &m, &zero, &zero, a, ja, ia, a, ja, ia, c, jc, ic, &room, &zero, &one, info);
+    });
+    expect_refusals([&](int* info) {
+        zqr_spblas_r7v_dmultcsr_trom(&zero, &m, &m, &m, &zero, &zero, &two, a, ja, ia, a, ja, ia, c, jc, ic, &room, &threads,
+                                     info);
+    });
+    expect_refusals([&](int* info) {
+        zqr_spblas_r7v_dmultcsr_tr(&zero, &m, &m, &m, &zero, &two, a, ja, ia, a, ja, ia, c, jc, ic, &room, info);
+    });
+    expect_refusals([&](int* info) {
+        zqr_spblas_r7v_dmcsradd_tr(&zero, &m, &m, &zero, &zero, a, ja, ia, &beta, a, ja, ia, c, jc, ic, &room, &two, info);
+    });
 }
 
 TEST(ColumnLists, GoOnWhereTheLastBlockStopped)
