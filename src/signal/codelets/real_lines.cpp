@@ -70,7 +70,8 @@ template <int N, class T> void spectra(const T* from, int dist, T* to, int to_di
         V x[N], c[N / 2 + 1], s[N / 2 + 1];
         unroll<N>([&](auto j) ZQR_LAMBDA { x[(N - j) % N] = load_column(in, j); });
         analyse<N>(x, c, s);
-        s[0] = s[N / 2 * (N % 2 == 0)] = V{};
+        s[0] = V{};
+        if constexpr (N % 2 == 0) s[N / 2] = V{};
         unroll<N / 2 + 1>([&](auto k) ZQR_LAMBDA { store_bin(out, k, c[k], s[k]); });
     }
 }
