@@ -235,8 +235,8 @@ template <class T> int transform_real(DftNode* node, const T* in, Cx<T>* out, in
     const Side dense = Side::dense(node, rank, n);
     const Scratch<T> copy(uint64_t(dense.dist) * count);
     if (!copy) return DFTI_MEMORY_ERROR;
-    pass(node, rank, in, n, from, +copy, n, dense, count, copy_line<T>, no_kernels, nullptr);
-    return forward_arrays(node, rank, (const T*)copy, dense, out, to, count, work);
+    const int status = pass(node, rank, in, n, from, +copy, n, dense, count, copy_line<T>, no_kernels, nullptr);
+    return status ? status : forward_arrays(node, rank, (const T*)copy, dense, out, to, count, work);
 }
 
 template <class T> int transform_real_back(DftNode* node, const Cx<T>* in, T* out, int count, void* work)
