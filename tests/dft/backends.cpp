@@ -95,7 +95,8 @@ TEST(Backends, DeclineWhatTheyCannotDo)
         for (const Setting& set : row.declined) {
             h = create(row.c);
             set(h);
-            EXPECT_TRUE(DftiCommitDescriptor(h) == 0 && is_main(h)) << &row - rows << ' ' << long(&set - row.declined.data());
+            const int status = DftiCommitDescriptor(h);  // the main one doesn't take everything either
+            EXPECT_TRUE(status == DFTI_INCONSISTENT_CONFIGURATION || is_main(h)) << &row - rows << ' ' << &set - row.declined.data();
             DftiFreeDescriptor(&h);
         }
     }

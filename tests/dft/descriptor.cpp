@@ -245,6 +245,18 @@ TEST(DescriptorBackends, Answers)
     }
 }
 
+// The main backend has no way through planes in two arrays: without memory for the others a commit must not succeed.
+TEST(DescriptorBackends, SplitPlanesAreNotForTheMainOne)
+{
+    const int n[2] = {4, 6};
+    DftNode* node;
+    ASSERT_EQ(zqr_dft_r7v_dfti_create_dcmd(&node, 2, n), 0);
+    node->complex_storage = DFTI_REAL_REAL;
+    node->flags = zqr::dft::main_backend_only;
+    EXPECT_EQ(node->methods->commit(node), DFTI_INCONSISTENT_CONFIGURATION);
+    node->destroy(node);
+}
+
 // Real data in place: the complex numbers must lie where the reals do.
 TEST(DescriptorMisuse, RealInPlace)
 {

@@ -195,8 +195,7 @@ template <int domain, bool wide, bool md> int settle_threads(DftNode* head, int 
     head->flags &= ~(direct_call | single_plane);
     if (single && line && threads == 1 && head->in_stride == 1 && head->out_stride == 1) head->flags |= direct_call;
     // The pass over a plane knows no split data.
-    const bool split = domain == DFTI_COMPLEX && head->complex_storage == DFTI_REAL_REAL;
-    if (md && head->work_rank == 2 && single && threads == 1 && !split) head->flags |= single_plane;
+    if (md && head->work_rank == 2 && single && threads == 1 && !is_split(head)) head->flags |= single_plane;
     return 0;
 }
 

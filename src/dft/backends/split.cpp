@@ -10,11 +10,6 @@
 namespace zqr::dft {
 namespace {
 
-bool is_split(const DftNode* node)
-{
-    return node->forward_domain == DFTI_COMPLEX && node->complex_storage == DFTI_REAL_REAL;
-}
-
 int create_split_child(DftNode** child, const DftNode* parent, int length, int placement)
 {
     if (const int status = create_child(child, parent, DFTI_COMPLEX, length)) return status;

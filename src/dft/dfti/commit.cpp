@@ -27,7 +27,7 @@ namespace {
 // The thread layer builds one record per dimension and calls back the main backend's commit of the kind.
 template <int (*commit)(DftNode*)> int commit_main(const BackendRecord* record, DftNode* node)
 {
-    constexpr int max_rank = 7;
+    const int max_rank = is_split(node) ? 1 : 7;
     if (node->work_batch.rank > 1 || node->work_rank > max_rank) return backend_declines;
     node->uncommit(node);  // an earlier commit left a dimension chain and plans
     const int status = commit(node);
@@ -173,8 +173,7 @@ ZQR_EXPORT int zqr_dft_r7v_transfer_rvo_zqr_error(int status)
 
 ZQR_EXPORT int zqr_dft_r7v_determine_nioargs(const DftNode* node)
 {
-    const bool split = node->forward_domain == DFTI_COMPLEX && node->complex_storage == DFTI_REAL_REAL;
-    return (node->placement == DFTI_NOT_INPLACE ? 2 : 1) << split;
+    return (node->placement == DFTI_NOT_INPLACE ? 2 : 1) << is_split(node);
 }
 
 } // namespace zqr::dft

@@ -184,6 +184,12 @@ struct DftNode {
 
 enum { destroy_input_allowed = 16 };  // in destroy_input_flags
 
+// Whether real and imaginary parts are arrays of their own.
+inline bool is_split(const DftNode* node)
+{
+    return node->forward_domain == DFTI_COMPLEX && node->complex_storage == DFTI_REAL_REAL;
+}
+
 // An answer of the thread layer; one thread without it.
 inline int ask(int (*service)()) { return service ? service() : 1; }
 

@@ -35,8 +35,7 @@ ZQR_EXPORT int zqr_dft_r7v_dfti_verbose(DftNode* node)
     line.add_choice(node->precision, {{DFTI_SINGLE, "s"}, {DFTI_DOUBLE, "d"}});
     line.add_choice(node->forward_domain, {{DFTI_COMPLEX, "c"}, {DFTI_REAL, "r"}});
     line.add_choice(node->placement, {{DFTI_INPLACE, "i"}, {DFTI_NOT_INPLACE, "o"}});
-    const bool complex = node->forward_domain == DFTI_COMPLEX;
-    if (complex && node->complex_storage == DFTI_REAL_REAL) line.add("/");
+    if (is_split(node)) line.add("/");
 
     for (int i = node->rank - 1; i >= 0; i--) {
         const auto [length, in, out] = node->lengths[i];
@@ -48,7 +47,7 @@ ZQR_EXPORT int zqr_dft_r7v_dfti_verbose(DftNode* node)
     if (node->forward_scale != 1 || node->backward_scale != 1) {
         line.add(" F/B SCALE = %lg/%lg |", node->forward_scale, node->backward_scale);
     }
-    if (!complex && node->conjugate_even_storage == DFTI_COMPLEX_REAL) {
+    if (node->forward_domain == DFTI_REAL && node->conjugate_even_storage == DFTI_COMPLEX_REAL) {
         line.add(" PACK = ");
         line.add_choice(node->packed_format,
                         {{DFTI_CCS_FORMAT, "CCS |"}, {DFTI_PACK_FORMAT, "PACK |"}, {DFTI_PERM_FORMAT, "PERM |"}});
