@@ -44,7 +44,7 @@ template <class N, class E> class Correlation {
     const Grid<const E>&k, &s;
     const Grid<E>& z;
     const int *first_lag, *decimation;
-    Reach now[max_rank];  // of the outputs in work
+    Reach now[max_rank];  // of the outputs in work, from the third dimension on
 
     // From an output's place in the signal to that of its neighbour. Never used where it could be too far.
     int apart(int d) const { return int(unsigned(decimation[d]) * s.step[d]); }
@@ -154,10 +154,9 @@ template <class N, class E> class Correlation {
     }
 
     // Four rows of outputs, one or a register of them wide. One product at a time goes to each sum.
-    template <bool whole> ZQR_INLINE void block(const Reach (&rows)[together], bool edges, E* out) const
+    template <bool whole> ZQR_INLINE void block(const Reach& across, const Reach (&rows)[together], bool edges, E* out) const
     {
         constexpr int width = whole ? Pack<N>::size : 1;
-        const Reach across = now[0];
         const int from = rows[0].from, end = rows[together - 1].end, next = apart(1), taps_step = whole ? 1 : k.step[0],
                   signal_step = whole ? 1 : s.step[0];
         Pack<N> sums[together] = {};
@@ -174,6 +173,9 @@ template <class N, class E> class Correlation {
             }
             for (int j = 0; j < together; j++) sums[j] = sum[j];
         });
+        if constexpr (whole && std::is_same_v<N, E>)
+            if (!edges && z.step[0] == 1)
+                return unroll<together>([&](auto j) ZQR_LAMBDA { store(out + j * z.step[1], sums[j]); });
         for (int j = 0; j < together; j++) {
             N total[Pack<N>::size];
             store(total, sums[j]);
@@ -205,15 +207,15 @@ template <class N, class E> class Correlation {
             const bool edges = rows[together - 1].from < from || rows[0].end > end;
             for (int x = 0; x < z.shape[0]; x++) {
                 E* place = out + x * z.step[0] + i * z.step[1];
-                now[0] = reach(0, x);
-                if (in_blocks && dense && now[0].at >= 0 && now[0].at <= last_inner) {
-                    block<true>(rows, edges, place);
+                const Reach across = reach(0, x);
+                if (in_blocks && dense && across.at >= 0 && across.at <= last_inner) {
+                    block<true>(across, rows, edges, place);
                     x += size - 1;
-                } else if (in_blocks) block<false>(rows, edges, place);
+                } else if (in_blocks) block<false>(across, rows, edges, place);
                 else
                     for (int j = 0; j < count; j++) {
                         Pack<N> total = {};
-                        add_rows(total, now[0], rows[j].at, rows[j].from, rows[j].end);
+                        add_rows(total, across, rows[j].at, rows[j].from, rows[j].end);
                         place[j * z.step[1]] = to<E>(total.first());
                     }
             }
