@@ -176,19 +176,19 @@ template <class N, class E>
 int convolve_by_transforms(Operation operation, const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z,
                            const Window& window)
 {
+    // A correlation is the convolution with x turned round, whose first output has the lowest lag.
+    const bool turn = operation == correlation;
+    const Grid<const E> from = turn ? x.reversed() : x;
+    int start[max_rank];
+    for (int d = 0; d < z.rank; d++) start[d] = window.start[d] + (turn ? x.shape[d] - 1 : 0);
+
     // Small filters are faster tap by tap: that takes a time for each tap and output, transforms one for each element.
-    constexpr int taps_worth_a_transform = is_complex<N> ? 30 : 80;
+    constexpr int taps_worth_a_transform = is_complex<N> ? 50 : 120;
     double elements = 1;
     for (int d = 0; d < z.rank; d++) elements *= x.shape[d] + (y.shape[d] - 1.0);
     if (z.rank > 1 && std::min(x.count(), y.count()) * z.count() < taps_worth_a_transform * elements)
-        return convolve_directly<N>(operation, x, y, z, window);
-
-    // A correlation is the convolution with x turned round, whose first output has the lowest lag.
-    const bool turn = operation == correlation;
-    int start[max_rank];
-    for (int d = 0; d < z.rank; d++) start[d] = window.start[d] + (turn ? x.shape[d] - 1 : 0);
-    const auto convolve = z.rank == 1 ? convolve_lines<N, E> : convolve_grids<N, E>;
-    return convolve(turn ? x.reversed() : x, y, z, start, window.decimation);
+        return convolve_directly<N>(convolution, from, y, z, {start, window.decimation});
+    return (z.rank == 1 ? convolve_lines<N, E> : convolve_grids<N, E>)(from, y, z, start, window.decimation);
 }
 
 #define PAIR(name, E, N)                                                                                              \
