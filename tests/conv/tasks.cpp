@@ -116,53 +116,97 @@ TYPED_TEST(Convolution, AgreesWithItsDefinition)
 // Filters large enough for transforms.
 TYPED_TEST(Convolution, LargeFilters)
 {
-    const int nx[] = {40, 21}, ny[] = {35, 30}, nz[] = {74, 50};
-    const auto x = numbers<TypeParam>(nx[0] * nx[1]), y = numbers<TypeParam>(ny[0] * ny[1]);
-    std::vector<TypeParam> z[2];
-    for (const int mode : {CONV_AUTO, CONV_DIRECT}) {
-        Handle h;
-        z[mode].resize(nz[0] * nz[1]);
-        zqr_conv_r7v_newtask(&h.task, CONV_CORRELATION, 0, mode, is_complex<TypeParam> ? CONV_COMPLEX : CONV_REAL,
-                             sizeof(Real<TypeParam>) == 4 ? CONV_SINGLE : CONV_DOUBLE, 2, nx, ny, nz);
-        ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &x[0], nullptr, &y[0], nullptr, &z[mode][0], nullptr));
+    const int nx[][3] = {{40, 21, 1}, {12, 9, 10}}, ny[][3] = {{35, 30, 1}, {11, 10, 9}}, nz[][3] = {{74, 50, 1}, {22, 18, 18}};
+    for (int a = 0; a < 2; a++) {
+        const auto x = numbers<TypeParam>(nx[a][0] * nx[a][1] * nx[a][2]), y = numbers<TypeParam>(ny[a][0] * ny[a][1] * ny[a][2]);
+        std::vector<TypeParam> z[2];
+        for (const int mode : {CONV_AUTO, CONV_DIRECT}) {
+            Handle h;
+            z[mode].resize(nz[a][0] * nz[a][1] * nz[a][2]);
+            zqr_conv_r7v_newtask(&h.task, CONV_CORRELATION, 0, mode, is_complex<TypeParam> ? CONV_COMPLEX : CONV_REAL,
+                                 sizeof(Real<TypeParam>) == 4 ? CONV_SINGLE : CONV_DOUBLE, 2 + a, nx[a], ny[a], nz[a]);
+            ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &x[0], nullptr, &y[0], nullptr, &z[mode][0], nullptr));
+        }
+        for (size_t i = 0; i < z[0].size(); i++)
+            ASSERT_LE(size(wide(z[0][i]) - wide(z[1][i])), 2000 * epsilon<TypeParam>) << i << " rank " << 2 + a;
     }
-    for (size_t i = 0; i < z[0].size(); i++)
-        ASSERT_LE(size(wide(z[0][i]) - wide(z[1][i])), 2000 * epsilon<TypeParam>) << i;
 }
 
-// Neighbouring outputs that are computed side by side have the bits of single ones. A signal that is read in place with a
-// step of 2 has single ones.
-template <class T> void check_bits(int precision, std::vector<int> nx, std::vector<int> ny, std::vector<int> nz)
+// The order in which a direct correlation adds its products, in plain loops. N is the arithmetic; neighbours of a row of y
+// lie `step` apart. A line is an array with one row.
+template <class N, class E>
+std::vector<E> in_order(int rank, const E* x, const int* nx, const E* y, const int* ny, int step, const int* nz, const int* start)
 {
-    const int rank = nx.size(), dense[] = {1, ny[0]}, spread[] = {2, ny[0]};
-    const auto x = numbers<T>(nx[0] * (rank > 1 ? nx[1] : 1)), y = numbers<T>(ny[0] * 2 + (rank > 1 ? ny[0] * ny[1] : 0));
-    std::vector<T> copy(y.size()), z[2];
-    for (int j = 0; j < (rank > 1 ? ny[1] : 1); j++)
-        for (int i = 0; i < ny[0]; i++) copy[i + j * ny[0]] = y[2 * i + j * ny[0]];
-    for (int s = 0; s < 2; s++) {
+    struct Range { int at, from, end; };  // where tap 0 stands, and the taps that meet y
+    const auto reach = [&](int d, int i) {
+        const int at = start[d] + i;
+        return Range{at, std::max(0, -at), std::min(nx[d], ny[d] - at)};
+    };
+    const auto sum = [&](const Range (&taps)[2], int lanes) {
+        const int n = taps[0].end - taps[0].from;
+        N total = {};
+        for (int r = taps[1].from; r < taps[1].end; r++) {
+            const E *a = x + r * nx[0] + taps[0].from, *b = y + (taps[1].at + r) * ny[0] + (taps[0].at + taps[0].from) * step;
+            int i = 0;
+            if (n >= lanes) {
+                N lane[4] = {total};
+                for (; i < n / lanes * lanes; i++) lane[i % lanes] = lane[i % lanes] + N(a[i]) * N(b[i * step]);
+                total = (lane[0] + lane[2]) + (lane[1] + lane[3]);
+            }
+            for (; i < n; i++) total = total + N(a[i]) * N(b[i * step]);
+        }
+        return total;
+    };
+
+    // Four outputs in turn first add the taps that they share, along the last dimension.
+    const int last = rank - 1, lanes = sizeof(N) == 4 ? (step == 1 ? 4 : 1) : 16 / sizeof(N);
+    std::vector<E> z;
+    for (int j = 0; j < nz[1]; j++)
+        for (int i = 0; i < nz[0]; i++) {
+            const Range own[] = {reach(0, i), reach(1, j)};
+            const int first = (last ? j : i) & -4, from = reach(last, first).from, end = reach(last, first + 3).end;
+            const auto part = [&](int from, int end, int lanes) {
+                Range taps[] = {own[0], own[1]};
+                taps[last].from = from, taps[last].end = end;
+                return sum(taps, lanes);
+            };
+            if (first + 4 > nz[last] || from >= end) z.push_back(E(sum(own, lanes)));
+            else z.push_back(E((part(from, end, last ? 1 : lanes) + part(own[last].from, from, lanes)) +
+                               part(end, own[last].end, lanes)));
+        }
+    return z;
+}
+
+template <class N, class E> void check_order()
+{
+    struct Case { int rank, nx[2], ny[2], nz[2], start[2], step; };
+    const Case cases[] = {
+        {1, {9, 1}, {40, 1}, {48, 1}, {-8, 0}, 1}, {1, {8, 1}, {20, 1}, {20, 1}, {-3, 0}, 1}, {1, {30, 1}, {7, 1}, {36, 1}, {-29, 0}, 1},
+        {1, {9, 1}, {100, 1}, {9, 1}, {-2, 0}, 2},  // so few outputs that y is not copied first
+        {2, {3, 5}, {30, 20}, {32, 24}, {-2, -4}, 1}, {2, {6, 2}, {9, 12}, {14, 13}, {-5, -1}, 1}, {2, {5, 5}, {16, 11}, {20, 15}, {-4, -4}, 2},
+    };
+    for (const Case& c : cases) {
+        const auto x = numbers<E>(c.nx[0] * c.nx[1]), y = numbers<E>(c.ny[0] * (c.ny[1] + 1));
+        std::vector<E> z(c.nz[0] * c.nz[1]);
+        const int precision = sizeof(Real<N>) == 4 ? CONV_SINGLE : CONV_DOUBLE, ystride[] = {c.step, c.ny[0]};
         Handle h;
-        z[s].resize(nz[0] * (rank > 1 ? nz[1] : 1));
-        const int start[2] = {};
-        zqr_conv_r7v_newtask(&h.task, CONV_CORRELATION, 0, CONV_DIRECT, is_complex<T> ? CONV_COMPLEX : CONV_REAL,
-                             sizeof(Real<T>) == 4 ? CONV_SINGLE : CONV_DOUBLE, rank, &nx[0], &ny[0], &nz[0]);
+        zqr_conv_r7v_newtask(&h.task, CONV_CORRELATION, 0, CONV_DIRECT, is_complex<E> ? CONV_COMPLEX : CONV_REAL,
+                             sizeof(Real<E>) == 4 ? CONV_SINGLE : CONV_DOUBLE, c.rank, c.nx, c.ny, c.nz);
         zqr_conv_r7v_edittask(h.task, CONV_INTERNAL_PRECISION, &precision);
-        zqr_conv_r7v_edittask(h.task, CONV_START, start);
-        ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &x[0], nullptr, s ? &y[0] : &copy[0], s ? spread : dense, &z[s][0], nullptr));
+        zqr_conv_r7v_edittask(h.task, CONV_START, c.start);
+        ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &x[0], nullptr, &y[0], ystride, &z[0], nullptr));
+        const auto expected = in_order<N>(c.rank, &x[0], c.nx, &y[0], c.ny, c.step, c.nz, c.start);
+        for (size_t i = 0; i < z.size(); i++) ASSERT_TRUE(same(z[i], expected[i])) << "case " << &c - cases << " output " << i;
     }
-    for (size_t i = 0; i < z[0].size(); i++) EXPECT_TRUE(same(z[0][i], z[1][i])) << i;
 }
 
-TEST(DirectConvolution, SameBitsSideBySide)
+TEST(DirectConvolution, AddsInItsOrder)
 {
-    for (const int taps : {8, 9}) {
-        check_bits<double>(CONV_DOUBLE, {taps}, {100}, {9});
-        check_bits<float>(CONV_DOUBLE, {taps}, {100}, {9});
-    }
-    const std::vector<int> nx = {3, 5}, ny = {30, 20}, nz = {29, 20};
-    check_bits<double>(CONV_DOUBLE, nx, ny, nz);
-    check_bits<float>(CONV_SINGLE, nx, ny, nz);
-    check_bits<float>(CONV_DOUBLE, nx, ny, nz);
-    check_bits<Cx<float>>(CONV_SINGLE, nx, ny, nz);
+    check_order<double, double>();
+    check_order<double, float>();
+    check_order<float, float>();
+    check_order<Cx<double>, Cx<double>>();
+    check_order<Cx<float>, Cx<float>>();
 }
 
 TEST(Task, RefusesAndRemembers)
