@@ -18,7 +18,7 @@ extern "C" {
 #endif
 
 enum { CONV_CONVOLUTION = 1, CONV_CORRELATION = 2 };  /* job */
-enum { CONV_AUTO = 0, CONV_DIRECT = 1, CONV_FFT = 2 };  /* mode: only sums, or transforms where they are faster */
+enum { CONV_AUTO = 0, CONV_DIRECT = 1, CONV_FFT = 2 };  /* mode: all but DIRECT use transforms where they are faster */
 enum { CONV_REAL = 1, CONV_COMPLEX = 2 };  /* kind of the data */
 enum { CONV_SINGLE = 1, CONV_DOUBLE = 2 };  /* precision of the data, and at first of the arithmetic */
 

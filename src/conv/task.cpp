@@ -179,21 +179,17 @@ template <class N, class E>
 int execute(const Task& t, const void* x, const int* xstride, const void* y, const int* ystride, void* z,
             const int* zstride, const int* start, const int* decimation)
 {
-    const auto call = [=, &t](auto run) {
-        return run(t.rank, (const E*)x, t.xshape, xstride, (const E*)y, t.yshape, ystride, (E*)z, t.zshape, zstride, start,
-                   decimation);
-    };
-    const bool convolves = t.job == CONV_CONVOLUTION;
+    const bool convolves = t.job == CONV_CONVOLUTION, directly = t.mode == CONV_DIRECT;
     if (t.rank == 1) {
-        const auto call = [=, &t](auto run) {
-            return run((const E*)x, *xstride, (const E*)y, *ystride, (E*)z, *zstride, *t.xshape, *t.yshape, *start, *t.zshape,
-                       *decimation);
-        };
-        if (t.mode == CONV_DIRECT) return call(convolves ? line<N, E, direct, convolution> : line<N, E, direct, correlation>);
-        return call(convolves ? line<N, E, by_transforms, convolution> : line<N, E, by_transforms, correlation>);
+        const auto run = directly ? convolves ? line<N, E, direct, convolution> : line<N, E, direct, correlation>
+                         : convolves ? line<N, E, by_transforms, convolution> : line<N, E, by_transforms, correlation>;
+        return run((const E*)x, *xstride, (const E*)y, *ystride, (E*)z, *zstride, *t.xshape, *t.yshape, *start, *t.zshape,
+                   *decimation);
     }
-    if (t.mode == CONV_DIRECT) return call(convolves ? arrays<N, E, direct, convolution> : arrays<N, E, direct, correlation>);
-    return call(convolves ? arrays<N, E, by_transforms, convolution> : arrays<N, E, by_transforms, correlation>);
+    const auto run = directly ? convolves ? arrays<N, E, direct, convolution> : arrays<N, E, direct, correlation>
+                     : convolves ? arrays<N, E, by_transforms, convolution> : arrays<N, E, by_transforms, correlation>;
+    return run(t.rank, (const E*)x, t.xshape, xstride, (const E*)y, t.yshape, ystride, (E*)z, t.zshape, zstride, start,
+               decimation);
 }
 
 int execute(const Task& t, const void* x, const int* xstride, const void* y, const int* ystride, void* z, const int* zstride)
