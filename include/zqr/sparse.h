@@ -43,7 +43,7 @@ enum sparse_matrix_kind {
 enum sparse_fill_mode { SPARSE_LOWER = 40, SPARSE_UPPER = 41, SPARSE_FULL = 42 };
 enum sparse_diag_kind { SPARSE_NON_UNIT = 50, SPARSE_UNIT = 51 };
 enum sparse_dense_layout { SPARSE_ROW_MAJOR = 101, SPARSE_COLUMN_MAJOR = 102 };
-/* Whether optimizing gives the handle its own copy of the caller's arrays. */
+/* Whether optimizing gives the handle its own copy of the caller's arrays. If not, optimize again after changing them. */
 enum sparse_memory_hint { SPARSE_CALLERS_ARRAYS = 80, SPARSE_OWN_ARRAYS = 81 };
 
 /* ---- Handles. They use the caller's arrays, which must outlive them. Row i has the entries from starts[i] up to ends[i],

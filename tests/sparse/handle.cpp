@@ -215,7 +215,23 @@ TEST(Handle, MayBeAPattern)
     EXPECT_EQ(zqr_sparse_optimize_i4_r7v(h), SPARSE_SUCCESS);
     EXPECT_TRUE(h->owns_arrays && !h->format_data->values);
     EXPECT_EQ(set_value(h, 0, 2, 1.f), SPARSE_INTERNAL_ERROR);
+    // Nothing that needs values reads them.
+    EXPECT_EQ(zqr_sparse_convert_bsr_i4_r7v(h, 1, SPARSE_ROW_MAJOR, SPARSE_PLAIN, &t), SPARSE_NOT_SUPPORTED);
+    EXPECT_EQ(zqr_sparse_spmm_i4_r7v(SPARSE_TRANSPOSED, h, h, &t), SPARSE_NOT_SUPPORTED);
+    EXPECT_EQ(zqr_sparse_syrk_i4_r7v(SPARSE_PLAIN, h, &t), SPARSE_NOT_SUPPORTED);
     zqr_sparse_destroy_i4_r7v(h);
+}
+
+TEST(Handle, SeesWhatCallersChangeBeforeOptimizing)
+{
+    Sample<double> a(SPARSE_CSR, 0, 3, 4, 1, 100, false);
+    zqr_sparse_set_memory_hint_i4_r7v(a, SPARSE_CALLERS_ARRAYS);
+    zqr_sparse_set_mv_hint_i4_r7v(a, SPARSE_TRANSPOSED, SPARSE_GENERAL, 0, 0, 9);
+    for (double value : {7, 8}) {
+        a.values[4] = a.a(1, 0) = value;
+        ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
+        EXPECT_TRUE(dense<double>(*a, *a->transposed_data, 4, 3) == transposed(a.a));
+    }
 }
 
 // Everything that analyses may attach is freed, but no word that is not an array.

@@ -67,11 +67,9 @@ template <class T> struct System {
         for (int i = 0; i < b.rows; i++)
             for (int j = 0; j < b.columns; j++) {
                 const int r = i / size, c = j / size;
-                const bool beside = elements && r == c ? (j < i) == lower && i != j : false;
                 if (r != c) b(i, j) = (c < r) == lower ? a.a(i, j) : T(0);
-                else if (!has_diagonal(r) || (unit && !elements)) b(i, j) = T(i == j);
-                else if (elements) b(i, j) = i == j ? (unit ? T(1) : a.a(i, j)) : beside ? a.a(i, j) : T(0);
-                else b(i, j) = a.a(i, j);
+                else if (!has_diagonal(r) || unit) b(i, j) = T(i == j);
+                else b(i, j) = !elements || i == j || (j < i) == lower ? a.a(i, j) : T(0);
             }
         return b;
     }

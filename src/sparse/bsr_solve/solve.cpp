@@ -149,7 +149,8 @@ template <bool lower, class T, class Element> void solve_block(int n, bool unit,
     }
 }
 
-// `bounds` are the starts of all rows, or their ends. Blocks are stored from left to right without gaps.
+// `bounds` are the starts of all rows and the end of the last, or the ends of all. Blocks are stored from left to right
+// without gaps.
 template <class T, bool lower>
 int solve_row(int unit, int step, int n, int by_columns, T alpha, const T* values, const int* columns,
               const int* bounds, const int* order, const int* diagonals, const T* b, T* x, int base,

@@ -207,6 +207,7 @@ int to_blocks(int type, CsrArrays& a, int size, int layout, sparse_handle** out)
 {
     static constexpr decltype(&zqr_sparse_d_csrbsr_i4) convert[] = ZQR_BY_TYPE(zqr_sparse_, _csrbsr_i4);
     if (a.rows % size || a.cols % size) return SPARSE_INVALID_VALUE;
+    if (!a.values) return SPARSE_NOT_SUPPORTED;
     const int rows = a.rows / size, cols = a.cols / size, order = std::max(a.rows, a.cols);
     const int base = layout == SPARSE_COLUMN_MAJOR, stride = int64_t(size) * size;
     auto start = allocate<int>(std::max(rows, cols) + int64_t(1));

@@ -88,6 +88,8 @@ int optimize(sparse_handle* h)
             for (void* array : arrays) zqr_serv_free(array);
         }
     } workspace;
+    // Callers may have changed arrays of their own since.
+    if (!h->owns_arrays) release(std::exchange(h->transposed_data, nullptr), true);
     for (const sparse_hint* hint = h->hints; hint && !h->transposed_data; hint = hint->next)
         if (hint->operation != SPARSE_PLAIN) {
             add_transpose(h);

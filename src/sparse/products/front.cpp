@@ -19,8 +19,10 @@ int misuse(int type, int operation, std::initializer_list<const sparse_handle*> 
 {
     if (!is_operation(operation)) return SPARSE_INVALID_VALUE;
     if (unsigned(type) > 3) return SPARSE_INTERNAL_ERROR;
-    for (const sparse_handle* h : matrices)
+    for (const sparse_handle* h : matrices) {
         if (h->data_type != type) return SPARSE_INVALID_VALUE;
+        if (h->format == SPARSE_CSR && h->format_data && !h->format_data->values) return SPARSE_NOT_SUPPORTED;
+    }
     return SPARSE_SUCCESS;
 }
 
