@@ -3,6 +3,7 @@
 #include "common/simd.h"
 #include "sparse/common.h"
 #include "sparse/record.h"
+#include "thread/sparse_blocks.h"
 #include "zqr/spblas.h"
 #include <algorithm>
 #include <utility>
@@ -217,7 +218,9 @@ int multiply_vector(int operation, T alpha, sparse_handle* h, int kind, int fill
                         a.slice_ptr + 1, x, y, 0, alpha, beta);
         return SPARSE_SUCCESS;
     }
-    if (kind == SPARSE_GENERAL && multiply_blocks(operation, alpha, *h, x, beta, y)) return SPARSE_SUCCESS;
+    if (kind == SPARSE_GENERAL ? multiply_blocks(operation, alpha, *h, x, beta, y)
+                               : multiply_part(operation, alpha, *h, kind, fill, diagonal, x, beta, y))
+        return SPARSE_SUCCESS;
     const Operand<T> a(*h, operation, d);
     if (a.status) return a.status;
     const Letters l = a.letters(operation, d);
