@@ -16,11 +16,12 @@ bool trailing_offset(unsigned size, unsigned outputs, unsigned filter, unsigned 
     return span >= size && rest >= 0 && unsigned(rest) < 2 * filter;
 }
 
+// Whether the windows make so many outputs, with places in the padding and distances that an int can tell.
 bool fits(unsigned size, unsigned outputs, unsigned filter, unsigned step, int leading, int trailing)
 {
-    const int64_t end = int64_t(size) - leading, padded = end - trailing;
-    return (size - leading - trailing - filter) / step + 1 == outputs &&
-           (!outputs || (padded >= filter && std::max(end, padded) <= INT32_MAX));
+    const int64_t from_first = int64_t(size) - leading, end = int64_t(size) - trailing, padded = end - leading;
+    return (size - leading - trailing - filter) / step + 1 == outputs && padded >= int64_t(filter) - !outputs &&
+           std::max({from_first, end, padded}) <= INT32_MAX;
 }
 
 // The new primitive of this direction, if its sizes are sound.

@@ -9,7 +9,8 @@ namespace zqr::dnn {
 struct Side {
     int in = 0, out = 0, filter = 0, step = 1, first = 0;
 
-    int input(int o, int k) const { return o * step + first + k; }
+    // Unsigned, since what lies behind the last output may be too far for an int.
+    int input(unsigned o, int k) const { return o * step + first + k; }
     // The outputs that element k of the filter gives a part to.
     int begin(int k) const { return first + k < 0 ? std::min((-1 - first - k) / step + 1, out) : 0; }
     int end(int k) const

@@ -110,6 +110,7 @@ TYPED_TEST(Misuse, Convolutions)
         with(-1, [](Call& c) { c.groups = 0; }),
         with(-1, [](Call& c) { c.groups = 2; }),                                     // the filter has one
         with(-1, [](Call& c) { c.border = 256, c.offsets[2] = -2; }),
+        with(-1, [](Call& c) { c.border = 256, c.offsets[0] = INT_MAX - 2, c.offsets[2] = -INT_MAX; }),
         with(0, [](Call& c) { c.in[0] = 4, c.out[0] = 2, c.steps[0] = 2, c.offsets[0] = 0; }),
         with(-127, [](Call& c) { c.in[0] = 7, c.out[0] = 2, c.steps[0] = 2, c.offsets[0] = 0; }),
         with(-127, [](Call& c) { c.in[0] = 4, c.out[0] = 3, c.filter[0] = 2, c.steps[0] = 3, c.offsets[0] = 0; }),
