@@ -55,7 +55,7 @@ private:
 
 } // namespace zqr::dft
 
-#define ZQR_RECORD(name, ...)                                                                      \
+#define ZQR_RECORD(name, ...)                                                                           \
     extern "C" __attribute__((visibility("default"))) const zqr::dft::BackendRecord zqr_dft_r7v_##name; \
     const zqr::dft::BackendRecord zqr_dft_r7v_##name = {__VA_ARGS__};
 #define ZQR_BACKEND(name, ...)                                                                     \

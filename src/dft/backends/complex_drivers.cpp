@@ -89,9 +89,9 @@ template <class T, bool backward> static int transform_in_place(DftNode* node, v
 #define DIRECTION(t, T, name, backward)                                          \
     ZQR_EXPORT_AS(zqr_dft_r7v_x##t##name, transform_in_place<T, backward>)       \
     ZQR_EXPORT_AS(zqr_dft_r7v_x##t##name##_out, transform_complex<T, backward, false>)
-#define PRECISION(t, T)                                                          \
-    DIRECTION(t, T, forward, false) DIRECTION(t, T, backward, true)              \
-    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##dft2d, transform_plane_in_place<T>)                             \
+#define PRECISION(t, T)                                                 \
+    DIRECTION(t, T, forward, false) DIRECTION(t, T, backward, true)     \
+    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##dft2d, transform_plane_in_place<T>) \
     ZQR_EXPORT_AS(zqr_dft_r7v_x##t##dft2d_out, transform_plane<T>)
 PRECISION(c, float) PRECISION(z, double)
 

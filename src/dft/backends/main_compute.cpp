@@ -25,7 +25,7 @@ struct Threaded {
     int (*in_place)(DftNode**, void* data, void* work);
     int (*from_to)(DftNode**, const void* in, void* out, void* work);
 };
-#define THREADED(t)                                                             \
+#define THREADED(t)                                                              \
     {{zqr_dft_compute_forward_##t##_par, zqr_dft_compute_forward_##t##_out_par}, \
      {zqr_dft_compute_backward_##t##_par, zqr_dft_compute_backward_##t##_out_par}}
 constexpr Threaded threaded_complex[2][2] = {THREADED(c), THREADED(z)},  // [double][backward]

@@ -40,7 +40,8 @@ template <class T>
 int second_pairs(T* data, const int* dist, const int* stride, const int* count, DimensionKernel kernel, DftNode* first,
                  int* status, void* work)
 {
-    return *status = transform_pairs_at<T, false>(data, data, dist, stride, dist, stride, first, kernel, nullptr, work, 0, 0, *count);
+    return *status = transform_pairs_at<T, false>(data, data, dist, stride, dist, stride, first, kernel, nullptr, work, 0,
+                                                  0, *count);
 }
 template <class In, class T>
 int second_pairs_out(const In* in, T* out, const int* count, DimensionKernel kernel, DftNode* first, int* status,
@@ -142,8 +143,8 @@ int planes_out(const T* in, T* out, const Share* share, DimensionKernel kernel0,
 {
     const DftNode* next = head->next_dimension;
     return for_each_position(*share, head, 0, 1, [=](int from, int to) {
-        return transform_plane<Real<T>>(in + from, out + to, &head->in_stride, &next->in_stride, &head->out_stride, &next->out_stride,
-                     kernel0, kernel1, head, work);
+        return transform_plane(in + from, out + to, &head->in_stride, &next->in_stride, &head->out_stride,
+                               &next->out_stride, kernel0, kernel1, head, work);
     });
 }
 
@@ -152,8 +153,7 @@ int planes(T* data, const Share* share, DimensionKernel kernel0, DimensionKernel
 {
     const DftNode* next = head->next_dimension;
     return for_each_position(*share, head, 0, 1, [=](int from, int) {
-        return transform_plane<Real<T>>(data + from, data + from, &head->in_stride, &next->in_stride, &head->in_stride, &next->in_stride,
-                     kernel0, kernel1, head, work);
+        return transform_plane_in_place(data + from, &head->in_stride, &next->in_stride, kernel0, kernel1, head, work);
     });
 }
 
@@ -194,40 +194,40 @@ int array_lines(T* data, const Share* share, const int* k, DftNode* head, Dimens
 
 #define EXPORT(name, ...) ZQR_EXPORT_AS(zqr_dft_r7v_##name, __VA_ARGS__)
 
-#define COMPLEX(t, T)                                                                          \
-    EXPORT(t##2_c_dft, lines<T, all, all>)                                                     \
-    EXPORT(t##2_r_dft, second_lines<T>)                                                        \
-    EXPORT(t##2_c_out_dft, lines_out<T, all, T, all>)                                          \
-    EXPORT(t##2_nd_par, planes<T>)                                                          \
-    EXPORT(t##2_nd_out_par, planes_out<T>)                                                  \
-    EXPORT(t##1_nd_par, array_lines<T, &DftNode::in_stride, all>)                              \
-    EXPORT(t##1_nd_out_par, array_lines<T, &DftNode::out_stride, all>)                         \
-    EXPORT(x##t##dft1d_copy, block<T>)                                                         \
-    EXPORT(x##t##dft1d_out_copy, block_out<T, all, T, all>)                                    \
-    EXPORT(x##t##dft_mult, batch<T>)                                                           \
+#define COMPLEX(t, T)                                                  \
+    EXPORT(t##2_c_dft, lines<T, all, all>)                             \
+    EXPORT(t##2_r_dft, second_lines<T>)                                \
+    EXPORT(t##2_c_out_dft, lines_out<T, all, T, all>)                  \
+    EXPORT(t##2_nd_par, planes<T>)                                     \
+    EXPORT(t##2_nd_out_par, planes_out<T>)                             \
+    EXPORT(t##1_nd_par, array_lines<T, &DftNode::in_stride, all>)      \
+    EXPORT(t##1_nd_out_par, array_lines<T, &DftNode::out_stride, all>) \
+    EXPORT(x##t##dft1d_copy, block<T>)                                 \
+    EXPORT(x##t##dft1d_out_copy, block_out<T, all, T, all>)            \
+    EXPORT(x##t##dft_mult, batch<T>)                                   \
     EXPORT(x##t##dft_out_mult, batch_out<T, all, T, all>)
 COMPLEX(c, Cx<float>) COMPLEX(z, Cx<double>)
 
 // Real lines: r and c are the letters of the real and the complex type.
-#define REAL(r, c, T)                                                                          \
-    EXPORT(r##c##2_c_dft, lines<T, all, spectrum_length>)                                      \
-    EXPORT(c##r##2_c_dft, lines<T, spectrum_length, all>)                                      \
-    EXPORT(c##c##r##2_c_dft, lines<T, all, all>)                                               \
-    EXPORT(r##r##c##2_c_out_dft, lines_out<T, all, Cx<T>, half_length>)                        \
-    EXPORT(r##c##2_r_dft, second_pairs<T>)                                                      \
-    EXPORT(c##r##2_r_dft, second_pairs<T>)                                                      \
-    EXPORT(c##r##2_r_out_dft, second_pairs_out<T, T>)                                           \
-    EXPORT(c##c##r##2_r_out_dft, second_pairs_out<Cx<T>, T>)                                    \
-    EXPORT(x##r##c##dft_out_mult, batch_out<T, all, Cx<T>, half_length>)                       \
-    EXPORT(x##c##r##dft_out_mult, batch_out<Cx<T>, half_length, T, all>)                       \
-    EXPORT(x##r##c##dft1d_out_copy, block_out<T, all, Cx<T>, half_length>)                     \
-    EXPORT(x##c##r##dft1d_out_copy, block_out<Cx<T>, half_length, T, all>)                     \
-    EXPORT(x##c##r##dft1d_copy, block_side_by_side<Cx<T>>)                                     \
-    EXPORT(x##r##dft_out_mult, packed_batch<T>)                                                \
-    EXPORT(x##r##dft1d_out_copy, packed_block<T>)                                              \
-    EXPORT(r##r##c##2_nd_out_par, real_planes<T, Cx<T>, transform_real_plane<T>>)              \
-    EXPORT(c##c##r##2_nd_out_par, real_planes<Cx<T>, T, transform_real_plane_back<T>>)         \
-    EXPORT(r##r##c##1_nd_out_par, array_lines<Cx<T>, &DftNode::out_stride, half_length>)       \
+#define REAL(r, c, T)                                                                    \
+    EXPORT(r##c##2_c_dft, lines<T, all, spectrum_length>)                                \
+    EXPORT(c##r##2_c_dft, lines<T, spectrum_length, all>)                                \
+    EXPORT(c##c##r##2_c_dft, lines<T, all, all>)                                         \
+    EXPORT(r##r##c##2_c_out_dft, lines_out<T, all, Cx<T>, half_length>)                  \
+    EXPORT(r##c##2_r_dft, second_pairs<T>)                                               \
+    EXPORT(c##r##2_r_dft, second_pairs<T>)                                               \
+    EXPORT(c##r##2_r_out_dft, second_pairs_out<T, T>)                                    \
+    EXPORT(c##c##r##2_r_out_dft, second_pairs_out<Cx<T>, T>)                             \
+    EXPORT(x##r##c##dft_out_mult, batch_out<T, all, Cx<T>, half_length>)                 \
+    EXPORT(x##c##r##dft_out_mult, batch_out<Cx<T>, half_length, T, all>)                 \
+    EXPORT(x##r##c##dft1d_out_copy, block_out<T, all, Cx<T>, half_length>)               \
+    EXPORT(x##c##r##dft1d_out_copy, block_out<Cx<T>, half_length, T, all>)               \
+    EXPORT(x##c##r##dft1d_copy, block_side_by_side<Cx<T>>)                               \
+    EXPORT(x##r##dft_out_mult, packed_batch<T>)                                          \
+    EXPORT(x##r##dft1d_out_copy, packed_block<T>)                                        \
+    EXPORT(r##r##c##2_nd_out_par, real_planes<T, Cx<T>, transform_real_plane<T>>)        \
+    EXPORT(c##c##r##2_nd_out_par, real_planes<Cx<T>, T, transform_real_plane_back<T>>)   \
+    EXPORT(r##r##c##1_nd_out_par, array_lines<Cx<T>, &DftNode::out_stride, half_length>) \
     EXPORT(c##c##r##1_nd_out_par, array_lines_out<Cx<T>, &DftNode::in_stride, &DftNode::in_stride, half_length>)
 REAL(s, c, float) REAL(d, z, double)
 

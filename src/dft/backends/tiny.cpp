@@ -157,10 +157,10 @@ public:
 } // namespace
 } // namespace zqr::dft
 
-#define ZQR_TINY(T, complex, real)                                   \
-    ZQR_BACKEND(tiny_2d_##complex, zqr::dft::Tiny<T, DFTI_COMPLEX, 2>)    \
-    ZQR_BACKEND(tiny_3d_##complex, zqr::dft::Tiny<T, DFTI_COMPLEX, 3>)    \
-    ZQR_BACKEND(tiny_2d_##real, zqr::dft::Tiny<T, DFTI_REAL, 2>)          \
+#define ZQR_TINY(T, complex, real)                                     \
+    ZQR_BACKEND(tiny_2d_##complex, zqr::dft::Tiny<T, DFTI_COMPLEX, 2>) \
+    ZQR_BACKEND(tiny_3d_##complex, zqr::dft::Tiny<T, DFTI_COMPLEX, 3>) \
+    ZQR_BACKEND(tiny_2d_##real, zqr::dft::Tiny<T, DFTI_REAL, 2>)       \
     ZQR_BACKEND(tiny_3d_##real, zqr::dft::Tiny<T, DFTI_REAL, 3>)
 ZQR_TINY(float, c2c, c2s)
 ZQR_TINY(double, z2z, z2d)

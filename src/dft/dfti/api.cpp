@@ -6,7 +6,7 @@
 #include <cstring>
 
 extern "C" {
-#define CREATORS(kind)                                      \
+#define CREATORS(kind)                                            \
     int zqr_dft_dfti_create_##kind##1d(zqr::dft::DftNode**, int); \
     int zqr_dft_dfti_create_##kind##md(zqr::dft::DftNode**, int, const int*);
 CREATORS(sc) CREATORS(sr) CREATORS(dc) CREATORS(dr)

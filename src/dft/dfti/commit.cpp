@@ -9,7 +9,7 @@
     X(s, c, DFTI_SINGLE, DFTI_COMPLEX) X(s, r, DFTI_SINGLE, DFTI_REAL)
 
 extern "C" {
-#define COMMIT(p, d, ...)                                        \
+#define COMMIT(p, d, ...)                                             \
     int zqr_dft_commit_node_##p##_##d##2c_1d_omp(zqr::dft::DftNode*); \
     int zqr_dft_commit_node_##p##_##d##2c_md_omp(zqr::dft::DftNode*);
 KINDS(COMMIT)

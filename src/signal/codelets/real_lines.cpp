@@ -60,37 +60,31 @@ template <class T> ZQR_INLINE void store_bin(const Group<T>& to, int k, Vector<T
     }
 }
 
-// Lines are taken backwards, so that the sums of the sines are the imaginary parts.
-template <int N, class T> void spectra(const T* from, int dist, T* to, int to_dist, int count)
+// Reals are taken backwards, so that the sums of the sines are the imaginary parts.
+template <int N, bool backward, class T> void transform(const T* from, int dist, T* to, int to_dist, int count)
 {
     using V = Vector<T>;
     for (; count > 0; count -= lanes<T>, from += lanes<T> * dist, to += lanes<T> * to_dist) {
         const Group<const T> in(from, dist, count);
         const Group<T> out(to, to_dist, count);
         V x[N], c[N / 2 + 1], s[N / 2 + 1];
-        unroll<N>([&](auto j) ZQR_LAMBDA { x[(N - j) % N] = load_column(in, j); });
-        analyse<N>(x, c, s);
-        s[0] = V{};
-        if constexpr (N % 2 == 0) s[N / 2] = V{};
-        unroll<N / 2 + 1>([&](auto k) ZQR_LAMBDA { store_bin(out, k, c[k], s[k]); });
-    }
-}
-template <int N, class T> void reals(const T* from, int dist, T* to, int to_dist, int count)
-{
-    using V = Vector<T>;
-    for (; count > 0; count -= lanes<T>, from += lanes<T> * dist, to += lanes<T> * to_dist) {
-        const Group<const T> in(from, dist, count);
-        const Group<T> out(to, to_dist, count);
-        V x[N], c[N / 2 + 1], s[N / 2 + 1];
-        unroll<N / 2 + 1>([&](auto k) ZQR_LAMBDA {
-            load_bin(in, k, c[k], s[k]);
-            if constexpr (k != 0 && 2 * k != N) {
-                c[k] += c[k];
-                s[k] += s[k];
-            }
-        });
-        synthesise<N>(c, s, x);
-        unroll<N>([&](auto j) ZQR_LAMBDA { store_column(out, j, x[(N - j) % N]); });
+        if constexpr (!backward) {
+            unroll<N>([&](auto j) ZQR_LAMBDA { x[(N - j) % N] = load_column(in, j); });
+            analyse<N>(x, c, s);
+            s[0] = V{};
+            if constexpr (N % 2 == 0) s[N / 2] = V{};
+            unroll<N / 2 + 1>([&](auto k) ZQR_LAMBDA { store_bin(out, k, c[k], s[k]); });
+        } else {
+            unroll<N / 2 + 1>([&](auto k) ZQR_LAMBDA {
+                load_bin(in, k, c[k], s[k]);
+                if constexpr (k != 0 && 2 * k != N) {
+                    c[k] += c[k];
+                    s[k] += s[k];
+                }
+            });
+            synthesise<N>(c, s, x);
+            unroll<N>([&](auto j) ZQR_LAMBDA { store_column(out, j, x[(N - j) % N]); });
+        }
     }
 }
 
@@ -99,9 +93,9 @@ template <int N, class T> void reals(const T* from, int dist, T* to, int to_dist
 template <class T> RealCodelet<T> real_codelet(int n, bool backward)
 {
     static constexpr auto of_length = []<int... i>(std::integer_sequence<int, i...>) {
-        return std::array<RealCodelet<T>[2], sizeof...(i)>{{{spectra<i + 1, T>, reals<i + 1, T>}...}};
+        return std::array<RealCodelet<T>[2], sizeof...(i)>{{{transform<i + 1, false, T>, transform<i + 1, true, T>}...}};
     }(std::make_integer_sequence<int, 16>{});
-    constexpr RealCodelet<T> of_32[2] = {spectra<32, T>, reals<32, T>};
+    constexpr RealCodelet<T> of_32[2] = {transform<32, false, T>, transform<32, true, T>};
     return n == 32 ? of_32[backward] : of_length[n - 1][backward];
 }
 

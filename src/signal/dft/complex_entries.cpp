@@ -87,13 +87,13 @@ int transform_split(const T* re, const T* im, T* dst_re, T* dst_im, const DftCtx
 
 } // namespace
 
-#define ENTRIES(s, T, Direction, sign)                                                                                \
-    template int signal::run_plan<T, DftKind::interleaved, sign>(const Cx<T>*, Cx<T>*, const DftCtx<T>*, void*, const T*); \
+#define ENTRIES(s, T, Direction, sign)                                                                                      \
+    template int signal::run_plan<T, DftKind::interleaved, sign>(const Cx<T>*, Cx<T>*, const DftCtx<T>*, void*, const T*);  \
     template int signal::run_plan<T, DftKind::out_of_order, sign>(const Cx<T>*, Cx<T>*, const DftCtx<T>*, void*, const T*); \
-    template int signal::transform<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*, T);                     \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFT##Direction##_CToC_##s##fc, transform_interleaved<T, DftKind::interleaved, sign>) \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTOutOrd##Direction##_CToC_##s##fc,                                                \
-        transform_interleaved<T, DftKind::out_of_order, sign>)                                                        \
+    template int signal::transform<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*, T);                        \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFT##Direction##_CToC_##s##fc, transform_interleaved<T, DftKind::interleaved, sign>)      \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTOutOrd##Direction##_CToC_##s##fc,                                                      \
+        transform_interleaved<T, DftKind::out_of_order, sign>)                                                              \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFT##Direction##_CToC_##s##f, transform_split<T, sign>)
 ENTRIES(64, double, Fwd, forward)
 ENTRIES(64, double, Inv, inverse)

@@ -178,8 +178,8 @@ int convolved_split_either(const DftCtx<T>* plan, const T* re, const T* im, T* d
 
 } // namespace
 
-#define CONVOLVED(T, sign)                                                                               \
-    template int signal::convolved<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*);           \
+#define CONVOLVED(T, sign)                                                                        \
+    template int signal::convolved<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*); \
     template int signal::convolved_split<T, sign>(const DftCtx<T>&, const T*, const T*, T*, T*, Cx<T>*);
 #define CONVOLUTION(s, T)                                                               \
     CONVOLVED(T, forward)                                                               \

@@ -148,10 +148,10 @@ void mixed_radix_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_r
     dft_kernel<AnyClosingPass<T>>(sign)(work, dst_re, dst_im, fact, length, direct, twiddles, (T*)scratch);
 }
 
-#define DRIVERS(s, T, Direction, sign)                                                                       \
-    template void signal::mixed_radix<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*);                 \
-    template void signal::mixed_radix_split<T, sign>(const DftCtx<T>&, const T*, const T*, T*, T*, Cx<T>*);     \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft##Direction##_PrimeFact_##s##fc, mixed_radix<T, sign>)                 \
+#define DRIVERS(s, T, Direction, sign)                                                                      \
+    template void signal::mixed_radix<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*);             \
+    template void signal::mixed_radix_split<T, sign>(const DftCtx<T>&, const T*, const T*, T*, T*, Cx<T>*); \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft##Direction##_PrimeFact_##s##fc, mixed_radix<T, sign>)                \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownscrDft##Direction##_PrimeFact_##s##f, mixed_radix_split<T, sign>)
 DRIVERS(64, double, Fwd, forward)
 DRIVERS(64, double, Inv, inverse)
