@@ -1,7 +1,6 @@
 // Small squares and cubes without scaling have a backend of their own. A scale sends the same transform to the main one:
 // the results must agree, and nothing between the arrays be written.
-#include "../memory.h"
-#include "dft/dfti/node.h"
+#include "threads.h"
 #include <cmath>
 #include <gtest/gtest.h>
 #include <vector>
@@ -29,13 +28,6 @@ struct Case {
     const BackendRecord* record(bool wide) const { return records[wide][real][rank == 3]; }
 };
 
-int run_together(int threads, ThreadServices::MeetingTask task, void* argument)
-{
-    alignas(64) char barrier[128] = {};
-    together(threads, [&](int t) { task(barrier, t, threads, argument); });
-    return 0;
-}
-
 struct Side {
     int strides[4], distance;
 
@@ -57,10 +49,7 @@ template <class T> std::vector<T> transformed(const Case& c, std::vector<T> x, d
     const int precision = sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE, domain = c.real ? DFTI_REAL : DFTI_COMPLEX;
     EXPECT_EQ(DftiCreateDescriptor(&h, precision, domain, c.rank, n), 0);
     auto* node = (DftNode*)h;
-    ThreadServices services = *node->thread_services;
-    services.run_together = run_together;
-    services.threads_forbidden = nullptr;
-    node->thread_services = &services;
+    share(node, c.threads);
 
     const int width = c.real ? c.n / 2 + 1 : c.n;
     const Side in(c, width, c.real && !c.backward ? 2 : 1, true), out(c, width, c.real && c.backward ? 2 : 1, false);

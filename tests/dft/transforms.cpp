@@ -1,11 +1,9 @@
 // Transforms through the DFTI functions against sums.
-#include "dft/dfti/node.h"
-#include <algorithm>
+#include "threads.h"
 #include <cmath>
 #include <complex>
 #include <gtest/gtest.h>
 #include <numbers>
-#include <thread>
 #include <vector>
 
 namespace {
@@ -98,32 +96,6 @@ struct Case {
     int ordering = DFTI_ORDERED;
     int threads = 0;  // that share the transform; 0: none of the backends that do so shall take it
 };
-
-// ---- A thread layer with so many threads
-
-int available;
-int run_together(int asked, zqr::dft::ThreadServices::MeetingTask task, void* argument)
-{
-    const int threads = std::min(asked, available);
-    alignas(64) char barrier[128] = {};
-    std::vector<int> status(threads);
-    std::vector<std::thread> others;
-    const auto run = [&](int t) { status[t] = task(barrier, t, threads, argument); };
-    for (int t = 1; t < threads; t++) others.emplace_back(run, t);
-    run(0);
-    for (auto& t : others) t.join();
-    return *std::max_element(status.begin(), status.end());
-}
-
-// The services are the same for all nodes.
-void share(zqr::dft::DftNode* node, int threads)
-{
-    available = std::max(threads, 1);
-    zqr::dft::ThreadServices& s = *node->thread_services;
-    s.threads_forbidden = nullptr;
-    s.run_together = s.run_together_too = run_together;
-    s.group_threads = [] { return 7; };
-}
 
 // A batch of random arrays and their spectra.
 struct Data {
