@@ -113,20 +113,25 @@ TYPED_TEST(Convolution, AgreesWithItsDefinition)
                 }
 }
 
-// Filters large enough for transforms.
+// Filters large enough for transforms, of which every second number from the second one on is taken, and stored backwards.
 TYPED_TEST(Convolution, LargeFilters)
 {
-    const int nx[][3] = {{40, 21, 1}, {12, 9, 10}}, ny[][3] = {{35, 30, 1}, {11, 10, 9}}, nz[][3] = {{74, 50, 1}, {22, 18, 18}};
+    const int nx[][3] = {{40, 21, 1}, {12, 9, 10}}, ny[][3] = {{35, 30, 1}, {11, 10, 9}}, nz[][3] = {{37, 50, 1}, {11, 18, 18}};
     for (int a = 0; a < 2; a++) {
         const auto x = numbers<TypeParam>(nx[a][0] * nx[a][1] * nx[a][2]), y = numbers<TypeParam>(ny[a][0] * ny[a][1] * ny[a][2]);
+        const int start[] = {2 - nx[a][0], 1 - nx[a][1], 1 - nx[a][2]}, decimation[] = {2, 1, 1};
+        const int xstride[] = {1, -nx[a][0], nx[a][0] * nx[a][1]}, zstride[] = {-1, nz[a][0], nz[a][0] * nz[a][1]};
         std::vector<TypeParam> z[2];
         for (const int mode : {CONV_AUTO, CONV_DIRECT}) {
             Handle h;
             z[mode].resize(nz[a][0] * nz[a][1] * nz[a][2]);
             zqr_conv_r7v_newtask(&h.task, CONV_CORRELATION, 0, mode, is_complex<TypeParam> ? CONV_COMPLEX : CONV_REAL,
                                  sizeof(Real<TypeParam>) == 4 ? CONV_SINGLE : CONV_DOUBLE, 2 + a, nx[a], ny[a], nz[a]);
-            ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &x[0], nullptr, &y[0], nullptr, &z[mode][0], nullptr));
+            zqr_conv_r7v_edittask(h.task, CONV_START, start);
+            zqr_conv_r7v_edittask(h.task, CONV_DECIMATION, decimation);
+            ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &x[0], xstride, &y[0], nullptr, &z[mode][0], zstride));
         }
+        EXPECT_NE(z[0], z[1]) << "both were direct";
         for (size_t i = 0; i < z[0].size(); i++)
             ASSERT_LE(size(wide(z[0][i]) - wide(z[1][i])), 2000 * epsilon<TypeParam>) << i << " rank " << 2 + a;
     }
@@ -213,7 +218,7 @@ TEST(Task, RefusesAndRemembers)
 {
     const double x[4] = {}, y[4] = {};
     double z[8] = {};
-    const int zero[2] = {}, two[2] = {2, 2};
+    const int zero[8] = {}, two[8] = {2, 2};
     struct Case {
         int rank, nx, ny, nz, start, decimation, zstride;
         bool has_x, has_y;
