@@ -3,6 +3,7 @@
 
 #include "common/simd.h"
 #include "zqr/conv.h"
+#include <algorithm>
 
 namespace zqr::conv {
 
@@ -18,6 +19,14 @@ template <class T, class X> requires(!std::is_same_v<T, X>) ZQR_INLINE T to(X x)
 {
     if constexpr (is_complex<T>) return {Real<T>(x.re), Real<T>(x.im)};
     else return T(x);
+}
+
+// The steps of an array whose neighbours lie side by side. Those of arrays that fit nowhere may wrap.
+inline int* dense_steps(int rank, const int* shape, int* steps)
+{
+    unsigned size = 1;
+    for (int d = 0; d < rank; size *= shape[d++]) steps[d] = size;
+    return steps;
 }
 
 // An array with a signed step between neighbours of each dimension. The first dimension is the fastest one.
@@ -37,8 +46,8 @@ template <class E> struct Grid {
     // Neighbours lie side by side.
     Grid(int rank, E* first, const int* lengths) : rank(rank), first(first)
     {
-        unsigned size = 1;
-        for (int d = 0; d < rank; size *= lengths[d++]) shape[d] = lengths[d], step[d] = size;
+        std::copy_n(lengths, rank, shape);
+        dense_steps(rank, lengths, step);
     }
 
     double count() const

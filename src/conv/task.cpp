@@ -196,11 +196,6 @@ int execute(const Task& t, const void* x, const int* xstride, const void* y, con
 {
     if (t.rank > max_rank) return CONV_BAD_RANK;
     int x_dense[max_rank], y_dense[max_rank], z_dense[max_rank], start[max_rank], decimation[max_rank];
-    const auto side_by_side = [&](int* steps, const int* shape) {
-        unsigned step = 1;
-        for (int d = 0; d < t.rank; step *= shape[d++]) steps[d] = step;
-        return steps;
-    };
     for (int d = 0; d < t.rank; d++) start[d] = t.job == CONV_CORRELATION ? 1 - t.xshape[d] : 0, decimation[d] = 1;
 
     const bool single = t.precision == CONV_SINGLE, single_inside = t.internal_precision == CONV_SINGLE;
@@ -209,9 +204,10 @@ int execute(const Task& t, const void* x, const int* xstride, const void* y, con
                          ? !single ? execute<Cx<double>, Cx<double>>
                                    : single_inside ? execute<Cx<float>, Cx<float>> : execute<Cx<double>, Cx<float>>
                          : !single ? execute<double, double> : single_inside ? execute<float, float> : execute<double, float>;
-    return run(t, x, xstride ? xstride : side_by_side(x_dense, t.xshape), y, ystride ? ystride : side_by_side(y_dense, t.yshape),
-               z, zstride ? zstride : side_by_side(z_dense, t.zshape), t.start ? t.start : start,
-               t.decimation ? t.decimation : decimation);
+    return run(t, x, xstride ? xstride : dense_steps(t.rank, t.xshape, x_dense),
+               y, ystride ? ystride : dense_steps(t.rank, t.yshape, y_dense),
+               z, zstride ? zstride : dense_steps(t.rank, t.zshape, z_dense),
+               t.start ? t.start : start, t.decimation ? t.decimation : decimation);
 }
 
 int exec(Task* t, const void* x, const int* xstride, const void* y, const int* ystride, void* z, const int* zstride)
