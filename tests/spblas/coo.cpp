@@ -16,12 +16,12 @@ template <class T> struct Entries {
 
     Entries(const Dense<T>& a, int base)
     {
-        std::vector<int> order(a.numbers.size());
+        std::vector<int> order(a.values.size());
         std::iota(order.begin(), order.end(), 0);
         for (size_t i = order.size() / 2; i < order.size(); i++) std::swap(order[i], order[rand() % (i + 1)]);
         for (int place : order) {
-            if (a.numbers[place] == 0) continue;
-            values.push_back(a.numbers[place]);
+            if (a.values[place] == 0) continue;
+            values.push_back(a.values[place]);
             rows.push_back(place / a.columns + base);
             columns.push_back(place % a.columns + base);
             count++;

@@ -2,11 +2,9 @@
 // that results are exact in any order of additions.
 #pragma once
 
+#include "../sparse/matrices.h"
 #include "spblas/common/letters.h"
-#include <cstdlib>
-#include <gtest/gtest.h>
 #include <string>
-#include <vector>
 
 namespace zqr::spblas {
 
@@ -25,19 +23,11 @@ template <class T> std::vector<T> small_integers(int n)
     return v;
 }
 
-template <class T> struct Dense {
-    int rows, columns;
-    std::vector<T> numbers = std::vector<T>(rows * columns);
-
-    T& operator()(int i, int j) { return numbers[i * columns + j]; }
-    const T& operator()(int i, int j) const { return numbers[i * columns + j]; }
-};
-
 // A third of the numbers, in both triangles and on the diagonal
 template <class T> Dense<T> scattered(int rows, int columns)
 {
     Dense<T> a{rows, columns};
-    for (T& x : a.numbers)
+    for (T& x : a.values)
         if (rand() % 3 == 0) x = small_integer<T>();
     return a;
 }

@@ -1,7 +1,7 @@
 // Sums of products whose rows were split between threads
 #include "common/simd.h"
 
-namespace zqr {
+namespace zqr::spblas {
 namespace {
 
 // y += part(0) + ... in this order, in one pass over y
@@ -46,4 +46,4 @@ void split_upper(const int* n, const int* nb, const int* nprev, const void*, con
 ZQR_SDCZ(EXPORT)
 
 } // namespace
-} // namespace zqr
+} // namespace zqr::spblas
