@@ -2,6 +2,7 @@
 // tables of the signal-processing layer.
 #include "common/zqr.h"
 #include "services/core.h"
+#include "services/first_use.h"
 #include <cmath>
 #include <cstddef>
 #include <dlfcn.h>
@@ -13,7 +14,8 @@ namespace {
 // A function of the branch library. It links this one, so it can only be reached by name.
 template <class Function> Function* branch(const char* name)
 {
-    static void* const library = dlopen("libzqr_r7v.so", RTLD_LAZY);
+    static FirstUse<void*> first_use;
+    void* library = first_use.get([] { return dlopen("libzqr_r7v.so", RTLD_LAZY); });
     return library ? (Function*)dlsym(library, name) : nullptr;
 }
 
@@ -22,25 +24,25 @@ template <class Function> Function* branch(const char* name)
 #define CREATORS(kind)                                                                             \
     ZQR_EXPORT int zqr_dft_dfti_create_##kind##1d(void** handle, int length)                       \
     {                                                                                              \
-        static const auto create = branch<int(void**, int)>("zqr_dft_r7v_dfti_create_" #kind "1d"); \
+        const auto create = branch<int(void**, int)>("zqr_dft_r7v_dfti_create_" #kind "1d"); \
         return create(handle, length);                                                             \
     }                                                                                              \
     ZQR_EXPORT int zqr_dft_dfti_create_##kind##md(void** handle, int rank, const int* lengths)     \
     {                                                                                              \
-        static const auto create = branch<int(void**, int, const int*)>("zqr_dft_r7v_dfti_create_" #kind "md"); \
+        const auto create = branch<int(void**, int, const int*)>("zqr_dft_r7v_dfti_create_" #kind "md"); \
         return create(handle, rank, lengths);                                                      \
     }
 CREATORS(dc) CREATORS(dr) CREATORS(sc) CREATORS(sr)
 
 ZQR_EXPORT int zqr_dft_dfti_verbose(void* descriptor)
 {
-    static const auto verbose = branch<int(void*)>("zqr_dft_r7v_dfti_verbose");
+    const auto verbose = branch<int(void*)>("zqr_dft_r7v_dfti_verbose");
     return verbose(descriptor);
 }
 
 ZQR_EXPORT int zqr_dft_dfti_get_version_string(char* text, int n)
 {
-    static const auto version = branch<int(char*, int)>("zqr_dft_r7v_dfti_get_version_string");
+    const auto version = branch<int(char*, int)>("zqr_dft_r7v_dfti_get_version_string");
     return version(text, n);
 }
 

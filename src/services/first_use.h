@@ -9,10 +9,12 @@ namespace zqr {
 // although another thread of its parent was at it, which a guarded static would not allow.
 template <class T> class FirstUse {
     enum State { unknown, being_written, known };
-    T value;
+    T value = {};
     std::atomic<State> state = unknown;
 
 public:
+    consteval FirstUse() = default;  // a constructor that ran would have to be waited for
+
     template <class Find> T get(Find find)
     {
         if (state.load(std::memory_order_acquire) == known) return value;

@@ -2,6 +2,7 @@
 #include "common/zqr.h"
 #include "services/core.h"
 #include "services/cpu.h"
+#include "services/first_use.h"
 #include <algorithm>
 #include <ctime>
 #include <sys/time.h>
@@ -65,8 +66,8 @@ ZQR_EXPORT uint64_t zqr_serv_get_cpu_clocks(uint64_t* out)
 
 ZQR_EXPORT double zqr_serv_get_clocks_frequency()
 {
-    static const double ghz = counter_ghz();
-    return ghz;
+    static FirstUse<double> ghz;
+    return ghz.get(counter_ghz);
 }
 
 ZQR_EXPORT double zqr_serv_dsecnd()
