@@ -164,7 +164,7 @@ template <class TA, class T> struct Product {
     {
         if constexpr (!std::is_same_v<T, TA>) by_rows<to_c>();
         else {
-            constexpr int width = 512;
+            constexpr int width = 4096 / sizeof(T);
             T rows[3 * width];
             const bool conjugate = opb == Op::adjoint, negative = alpha == -1;  // -1 is cheaper with C than with B
             const auto turn = [=](T t) { t = conjugate ? conj(t) : t; return negative ? -t : t; };

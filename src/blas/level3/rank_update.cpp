@@ -7,6 +7,7 @@ namespace {
 
 // C += the product on one triangle of a square, which passes through w. The rounding is that of the double complex
 // Hermitian update: steps go 32 at a time, and alpha multiplies their sums.
+__attribute__((noinline))  // whose factors would take stack beside the products' too
 void add_square(bool upper, int at, int n, const Factors<Cx<double>>& product, Cx<double>* w, Cx<double>* c, int ldc)
 {
     using T = Cx<double>;

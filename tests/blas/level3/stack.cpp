@@ -2,6 +2,7 @@
 #include "common/zqr.h"
 #include <gtest/gtest.h>
 #include <pthread.h>
+#include <tuple>
 #include <vector>
 #include <zqr/blas.h>
 
@@ -12,7 +13,7 @@ namespace {
 // Bytes that body() touches of a stack.
 template <class Body> size_t stack_used(Body body)
 {
-    constexpr size_t size = 1 << 20;
+    constexpr size_t size = 256 << 10;
     std::vector<char> stack(size + 4096, 0x5a);
     char* start = (char*)(((uintptr_t)stack.data() + 4095) & -4096);
     pthread_attr_t attributes;
@@ -23,43 +24,50 @@ template <class Body> size_t stack_used(Body body)
     if (pthread_create(&thread, &attributes, run, &body)) abort();
     pthread_join(thread, nullptr);
     size_t untouched = 0;
-    while (untouched < size && start[untouched] == 0x5a) untouched++;
+    while (untouched < size && start[untouched] == 0x5a) untouched += 64;
     return size - 4096 - untouched;
 }
+
+// Serves as an argument of any precision.
+struct Numbers {
+    float* at;
+    template <class T> operator T*() const { return (T*)at; }
+};
 
 TEST(Stack, StaysSmall)
 {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "the address sanitizer needs more";
 #endif
-    constexpr int n = 200;
-    const std::vector<Cx<double>> a(n * n);
-    std::vector<Cx<double>> c(n * n);
-    const Cx<double> one = 1;
+    constexpr int ld = 200;
+    std::vector<float> ones(ld * ld * 4, 1), result = ones;
+    const Numbers a{ones.data()}, c{result.data()};
     const size_t idle = stack_used([] {});
-    const auto check = [&](const char* name, auto body) { EXPECT_LT(stack_used(body) - idle, 80u << 10) << name; };
-    const auto products = [&](int m, int n, int k) {
-        const int ld = 200;
-        const auto *x = (const double*)a.data(), *alpha = (const double*)&one;
-        auto* y = (double*)c.data();
-        for (const char* t : {"NN", "NT", "TN", "TT"}) {
-            check(t, [=] { zqr_blas_dgemm(t, t + 1, &m, &n, &k, alpha, x, &ld, x, &ld, alpha, y, &ld); });
-            check(t, [=] { zqr_blas_zgemm(t, t + 1, &m, &n, &k, alpha, x, &ld, x, &ld, alpha, y, &ld); });
+    for (const auto [m, n, k] : {std::tuple(100, 100, 100), {90, 4, 50}, {2, 90, 50}, {3, 200, 40}, {90, 90, 4}}) {
+        const auto check = [&, m = m, n = n, k = k](const char* name, auto body) {
+            EXPECT_LT(stack_used(body) - idle, 64u << 10) << name << ' ' << m << 'x' << n << 'x' << k;
+        };
+#define GENERAL(l, T)                                                                                                \
+        for (const char* t : {"NN", "NT", "TN", "TT", "CC"}) {                                                       \
+            check(#l "gemm", [&] { zqr_blas_##l##gemm(t, t + 1, &m, &n, &k, a, a, &ld, a, &ld, a, c, &ld); });       \
+            check(#l "gemmt", [&] { zqr_blas_##l##gemmt("U", t, t + 1, &m, &k, a, a, &ld, a, &ld, a, c, &ld); });    \
+        }                                                                                                            \
+        for (const char* t : {"N", "T"}) {                                                                           \
+            check(#l "syrk", [&] { zqr_blas_##l##syrk("U", t, &m, &k, a, a, &ld, a, c, &ld); });                     \
+            check(#l "syr2k", [&] { zqr_blas_##l##syr2k("L", t, &m, &k, a, a, &ld, a, &ld, a, c, &ld); });           \
+            for (const char* side : {"L", "R"}) {                                                                    \
+                check(#l "trsm", [&] { zqr_blas_##l##trsm(side, "U", t, "N", &m, &n, a, a, &ld, c, &ld); });         \
+                check(#l "trmm", [&] { zqr_blas_##l##trmm(side, "L", t, "N", &m, &n, a, a, &ld, c, &ld); });         \
+                check(#l "symm", [&] { zqr_blas_##l##symm(side, "U", &m, &n, a, a, &ld, a, &ld, a, c, &ld); });      \
+            }                                                                                                        \
         }
-    };
-    products(90, 4, 50), products(2, 90, 50), products(90, 90, 4), products(100, 100, 100);
-    const int order = 150;
-    check("dsyr2k", [&] {
-        zqr_blas_dsyr2k("U", "N", &order, &order, (const double*)&one, (const double*)a.data(), &n,
-                        (const double*)a.data(), &n, (const double*)&one, (double*)c.data(), &n);
-    });
-    check("zher2k", [&] {
-        zqr_blas_zher2k("L", "N", &order, &order, &one, a.data(), &n, a.data(), &n, (const double*)&one, c.data(), &n);
-    });
-    check("dgemmt", [&] {
-        zqr_blas_dgemmt("U", "N", "N", &order, &order, (const double*)&one, (const double*)a.data(), &n,
-                        (const double*)a.data(), &n, (const double*)&one, (double*)c.data(), &n);
-    });
+#define HERMITIAN(l, T)                                                                                              \
+        for (const char* t : {"N", "C"}) {                                                                           \
+            check(#l "herk", [&] { zqr_blas_##l##herk("L", t, &m, &k, a, a, &ld, a, c, &ld); });                     \
+            check(#l "her2k", [&] { zqr_blas_##l##her2k("U", t, &m, &k, a, a, &ld, a, &ld, a, c, &ld); });           \
+        }
+        ZQR_SDCZ(GENERAL) ZQR_CZ(HERMITIAN)
+    }
 }
 
 } // namespace
