@@ -189,7 +189,7 @@ TYPED_TEST(Gemm, PackedByCaller)
         for (int order : {8, 16, 32, 64})
             for (int memory = 0; memory < 2; memory++)
                 for (T beta : {T(0), T(1), T(3)}) {
-                    Case<T> x{'N', 'N', 151, 134, memory ? 300 : 60};  // more steps than a block has
+                    Case<T> x{'N', 'N', 1 + whole(160), 1 + whole(140), 1 + whole(300)};
                     x.alpha = 2, x.beta = beta;
                     GemmDescriptor d = {};
                     Routines<T>::kernel(entry, &d);
