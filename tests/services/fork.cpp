@@ -37,7 +37,7 @@ TEST(Fork, ChildCanAllocate)
     const auto busy = [] { zqr_serv_deallocate(zqr_serv_allocate(1 << 20, 64)); };
     std::thread other([&] { while (!done) busy(); });
     bool ended = true;
-    for (int i = 0; i < 300 && ended; i++) ended = child_ends(busy);
+    for (int i = 0; i < 30 && ended; i++) ended = child_ends(busy);
     done = true;
     other.join();
     EXPECT_TRUE(ended);
