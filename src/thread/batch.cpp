@@ -8,8 +8,8 @@ namespace {
 
 template <class T, auto product>
 void gemm_batch(const char* transa, const char* transb, const int* m, const int* n, const int* k, const T* alpha,
-                const T* const* a, const int* lda, const T* const* b, const int* ldb, const T* beta, T* const* c, const int* ldc,
-                const int* groups, const int* sizes)
+                const T* const* a, const int* lda, const T* const* b, const int* ldb, const T* beta, T* const* c,
+                const int* ldc, const int* groups, const int* sizes)
 {
     for (int g = 0, i = 0; g < *groups; g++) {
         for (const int end = i + sizes[g]; i < end; i++) {
@@ -21,7 +21,8 @@ void gemm_batch(const char* transa, const char* transb, const int* m, const int*
 
 template <class T, auto solve>
 void trsm_batch(const char* side, const char* uplo, const char* transa, const char* diag, const int* m, const int* n,
-                const T* alpha, const T* const* a, const int* lda, T* const* b, const int* ldb, const int* groups, const int* sizes)
+                const T* alpha, const T* const* a, const int* lda, T* const* b, const int* ldb, const int* groups,
+                const int* sizes)
 {
     for (int g = 0, i = 0; g < *groups; g++) {
         for (const int end = i + sizes[g]; i < end; i++) {

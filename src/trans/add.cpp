@@ -58,14 +58,15 @@ void add_any(char ordering, char letter_a, char letter_b, size_t rows, size_t co
 
 } // namespace
 
-#define KERNEL(l, T, letters, x, y) ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatadd_##letters, add<T, x, y>)
-#define ENTRIES(l, T)                                              \
-    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatadd, add_any<T>)      \
-    KERNEL(l, T, nn, Op::plain, Op::plain) KERNEL(l, T, nt, Op::plain, Op::transposed) KERNEL(l, T, tt, Op::transposed, Op::transposed)
-#define COMPLEX_ENTRIES(l, T)                                                                                  \
-    KERNEL(l, T, rr, Op::conjugated, Op::conjugated) KERNEL(l, T, rn, Op::conjugated, Op::plain) KERNEL(l, T, rt, Op::conjugated, Op::transposed) \
-    KERNEL(l, T, rc, Op::conjugated, Op::adjoint) KERNEL(l, T, nc, Op::plain, Op::adjoint) KERNEL(l, T, tc, Op::transposed, Op::adjoint) \
-    KERNEL(l, T, cc, Op::adjoint, Op::adjoint)
+#define KERNEL(l, T, letters, x, y) \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatadd_##letters, add<T, Op::x, Op::y>)
+#define ENTRIES(l, T)                                         \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatadd, add_any<T>) \
+    KERNEL(l, T, nn, plain, plain) KERNEL(l, T, nt, plain, transposed) KERNEL(l, T, tt, transposed, transposed)
+#define COMPLEX_ENTRIES(l, T)                                                      \
+    KERNEL(l, T, rr, conjugated, conjugated) KERNEL(l, T, rn, conjugated, plain)   \
+    KERNEL(l, T, rt, conjugated, transposed) KERNEL(l, T, rc, conjugated, adjoint) \
+    KERNEL(l, T, nc, plain, adjoint) KERNEL(l, T, tc, transposed, adjoint) KERNEL(l, T, cc, adjoint, adjoint)
 ZQR_SDCZ(ENTRIES) ZQR_CZ(COMPLEX_ENTRIES)
 
 } // namespace zqr::trans

@@ -82,14 +82,14 @@ void copy_dense(char ordering, char letter, size_t rows, size_t columns, T alpha
 
 } // namespace
 
-#define ENTRIES(l, T)                                                                \
-    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy, copy_dense<T, zqr_trans_zqr_##l##omatcopy2_par>)     \
-    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2, copy_strided<T, zqr_trans_zqr_##l##omatcopy2_par>)  \
-    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2_seq, copy_here<T>)                \
-    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2_n, copy<T, Op::plain>)                \
+#define ENTRIES(l, T)                                                                                  \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy, copy_dense<T, zqr_trans_zqr_##l##omatcopy2_par>)    \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2, copy_strided<T, zqr_trans_zqr_##l##omatcopy2_par>) \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2_seq, copy_here<T>)                                  \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2_n, copy<T, Op::plain>)                              \
     ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2_t, copy<T, Op::transposed>)
-#define COMPLEX_ENTRIES(l, T)                                                        \
-    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2_r, copy<T, Op::conjugated>)            \
+#define COMPLEX_ENTRIES(l, T)                                                  \
+    ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2_r, copy<T, Op::conjugated>) \
     ZQR_EXPORT_AS(zqr_trans_r7v_zqr_##l##omatcopy2_c, copy<T, Op::adjoint>)
 ZQR_SDCZ(ENTRIES) ZQR_CZ(COMPLEX_ENTRIES)
 ZQR_EXPORT_AS(zqr_trans_r7v_zqr_unrollcopy, copy_bytes)

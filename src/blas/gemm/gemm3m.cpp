@@ -70,9 +70,9 @@ constexpr char c_name[] = "CGEMM3M", z_name[] = "ZGEMM3M";
 #define SPLIT(l, T, o, op)                                         \
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm3m_copya##o, split<T, op>) \
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemm3m_copyb##o, split<T, op>)
-#define GEMM3M(l, T)                                                                        \
+#define GEMM3M(l, T)                                                                     \
     SPLIT(l, T, n, Op::plain) SPLIT(l, T, t, Op::transposed) SPLIT(l, T, c, Op::adjoint) \
-    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemm3m,                                                \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##gemm3m,                                             \
                   gemm3m<T, zqr_blas_r7v_x##l##gemm, zqr_blas_r7v_##l##gemm_mscale, l##_name>)
 ZQR_CZ(GEMM3M)
 
