@@ -41,9 +41,8 @@ template <class T, bool left> struct Product {
         alpha.set(factor);
     }
 
-    __attribute__((noinline)) void run()
+    template <int vectors> __attribute__((noinline)) void run()
     {
-        constexpr int vectors = Unknown<T>::vectors;
         if (is_complex<T>)
             for (int i = 0; i < order; i++)
                 for (int v = 0; v < vectors; v++) x[i].set(v, x[i].part[0][v]);

@@ -25,7 +25,8 @@ template <class T> struct TriangularSystem {
     // op(A)(i, k).
     ZQR_INLINE T factor(int i, int k) const
     {
-        const T t = op == Op::plain ? a[i + k * lda] : a[k + i * lda];
+        const int row = op == Op::plain ? 1 : lda, column = op == Op::plain ? lda : 1;
+        const T t = a[i * row + k * column];
         return op == Op::adjoint ? conj(t) : t;
     }
 
@@ -61,6 +62,8 @@ template <class T> struct TriangularSystem {
     // Cuts the unknowns into blocks and the right-hand sides into chunks, and calls solve(part) for each pair.
     template <class Solve> void by_blocks(int size, int chunk, Solve solve) const
     {
+        // Preparing a walk takes as long as a small system.
+        if (m > 0 && n > 0 && order() <= size && right_hand_sides() <= chunk) return solve(*this);
         blocks(order(), size, forward(), [&](Block x) {
             blocks(right_hand_sides(), chunk, true, [&](Block y) {
                 solve(part(x.at, x.size, y.at, y.size));

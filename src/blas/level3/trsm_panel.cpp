@@ -1,12 +1,11 @@
 // Double precision, A on the left: four rows at a time, with the rows that they feed updated from packed panels of A.
-#include "blas/level3/trsm.h"
-#include "common/simd.h"
+#include "blas/level3/triangular_tile.h"
 
 namespace zqr::blas {
 namespace {
 
 using System = TriangularSystem<double>;
-using Vector = Pack<double>::Vector;
+using Vector = Vector<double>;
 
 // A panel is op(A) by groups of four rows, in them by pairs of columns, in these by rows.
 template <bool transposed> void pack_panel(const double* a, int lda, int rows, int steps, double* panel)
@@ -41,24 +40,29 @@ void update(int n, const double* panel, const double* x, int ldx, double* c, int
     }
 }
 
-// The first unknowns, up to four, by substitution; two columns fill a register.
-template <int rows> void substitute(const System& s)
+// Up to four unknowns from the given one on, by substitution; two columns fill a register.
+template <int rows, bool forward> void substitute(const System& s, int first)
 {
-    const int first = s.forward() ? 0 : rows - 1, step = s.forward() ? 1 : -1;
+    double* const b = s.b + first;
+    const auto row = [](int i) { return forward ? i : rows - 1 - i; };  // of the unknown that is solved as number i
     Vector f[rows][rows];
     for (int i = 0; i < rows; i++)
-        for (int k = 0; k <= i; k++)
-            f[i][k] = all(k == i && s.unit ? 1.0 : s.factor(first + i * step, first + k * step)).v;
+        for (int k = 0; k <= i; k++) f[i][k] = all(k == i && s.unit ? 1.0 : s.factor(first + row(i), first + row(k))).v;
+    constexpr int together = rows % 2 ? 1 : 2;
     sweep<double>(s.n, 0, [&](auto at) {
-        Pack<double> x[rows];
+        trans::Tile<double, together> x[rows / together];
+        const auto unknown = [&](int i) -> Vector& { return x[row(i) / together].row[row(i) % together].v; };
+        for (int i = 0; i < rows; i += together) x[i / together] = load_rows<together>(at, b + i, s.ldb);
         for (int i = 0; i < rows; i++) {
-            double* b = s.b + first + i * step;
-            x[i] = at.load(b, s.ldb);
-            for (int k = 0; k < i; k++) x[i].v -= f[i][k] * x[k].v;
-            if (!s.unit) x[i].v /= f[i][i];
-            at.store(b, s.ldb, x[i]);
+            for (int k = 0; k < i; k++) unknown(i) -= f[i][k] * unknown(k);
+            if (!s.unit) unknown(i) /= f[i][i];
         }
+        for (int i = 0; i < rows; i += together) store_rows(at, b + i, s.ldb, x[i / together]);
     });
+}
+template <int rows> void substitute(const System& s, int first)
+{
+    s.forward() ? substitute<rows, true>(s, first) : substitute<rows, false>(s, first);
 }
 
 template <int rows, int steps> void subtract(const System& s, int to, int from)
@@ -72,7 +76,7 @@ template <int rows, int steps> void subtract(const System& s, int to, int from)
 // The `rows` unknowns from `at` on.
 template <int rows> void solve_rows(const System& s, int at)
 {
-    if constexpr (rows == 4) substitute<4>(s.part(at, 4, 0, s.n));
+    if constexpr (rows == 4) substitute<4>(s, at);
     else {
         constexpr int half = rows / 2;
         const int from = s.forward() ? at : at + half, to = s.forward() ? at + half : at;
@@ -107,14 +111,12 @@ void solve_fours(System s)
 void solve_panel(const System& s)
 {
     const int odd = s.m % 4, fours = s.m - odd;
-    const auto solve_odd = [&] {
-        const System last = s.part(fours, odd, 0, s.n);
-        odd == 1 ? substitute<1>(last) : odd == 2 ? substitute<2>(last) : substitute<3>(last);
-    };
+    if (!odd) return solve_fours(s);
+    const auto solve_odd = [&] { (odd == 1 ? substitute<1> : odd == 2 ? substitute<2> : substitute<3>)(s, fours); };
     const Block first = {0, fours, fours, odd}, last = {fours, odd, 0, fours};
-    if (odd && !s.forward()) solve_odd(), s.subtract(last, 0, s.n);
+    if (!s.forward()) solve_odd(), s.subtract(last, 0, s.n);
     solve_fours(s.part(0, fours, 0, s.n));
-    if (odd && s.forward()) s.subtract(first, 0, s.n), solve_odd();
+    if (s.forward()) s.subtract(first, 0, s.n), solve_odd();
 }
 
 // ---- Exported names
@@ -132,8 +134,8 @@ void solve_entry(const char* diag, const int* m, const int* n, const double* a, 
 template <bool upper, bool transposed>
 void solve_four(const char* diag, const int* n, const double* a, const int* lda, double* b, const int* ldb)
 {
-    const int four = 4;
-    solve_entry<upper, transposed, substitute<4>>(diag, &four, n, a, lda, b, ldb);
+    constexpr Op op = transposed ? Op::transposed : Op::plain;
+    if (*n > 0) substitute<4>(System{true, upper, is(diag, 'U'), op, 4, *n, a, *lda, b, *ldb}, 0);
 }
 
 template <bool transposed> void pack_entry(const double* a, const int* lda, const int* m, const int* n, double* panel)

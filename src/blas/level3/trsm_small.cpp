@@ -32,7 +32,7 @@ template <class T> int period(bool left, Op op, int order, bool odd)
 struct Terms { int sum[3], more, apart; };
 
 template <class T, bool left> struct Tile {
-    static constexpr int most = is_complex<T> ? 32 : 64, vectors = Unknown<T>::vectors;
+    static constexpr int most = is_complex<T> ? 32 : 64;
     // A real unknown on the right loses one term after the other, all others the sum of their terms.
     static constexpr bool one_by_one = !left && !is_complex<T>;
 
@@ -52,11 +52,14 @@ template <class T, bool left> struct Tile {
         const Unknown<T>** u = solved;
         for (int i = 0; i < order; i++) {
             const int j = place(i);
-            const auto take = [&](int k, int& count) {
-                const T factor = left ? s.factor(j, k) : s.factor(k, j);
-                f++->set(one_by_one ? -factor : factor);
-                *u++ = x + k;
-                count++;
+            const auto take = [&](int from, int end, int step) {
+                int count = 0;
+                for (int k = from; k != end; k += step, count++) {
+                    const T factor = left ? s.factor(j, k) : s.factor(k, j);
+                    f++->set(one_by_one ? -factor : factor);
+                    *u++ = x + k;
+                }
+                return count;
             };
             // On the left they are solved by fours, then a pair, then a single one. The terms of earlier groups come
             // first, from the lowest on, then those of the same group as they are solved. The last one may stay apart.
@@ -65,10 +68,11 @@ template <class T, bool left> struct Tile {
             const int each = period<T>(left, s.op, order, left ? order % 2 && i == order - 1 : odd_rows);
             const int lowest = forward ? 0 : order - earlier, whole = each > 1 ? earlier / each * each : 0;
             Terms& t = terms[i] = {};
-            for (int sum = 0; sum < (each + 2) / 2; sum++)
-                for (int k = sum; k < whole; k += sum == 1 ? 2 : each) take(lowest + k, t.sum[sum]);
-            for (int k = whole; k < earlier; k++) take(lowest + k, t.more);
-            for (int k = earlier; k < i; k++) take(place(k), t.more);
+            if (each > 1)
+                for (int sum = 0, from = lowest; sum < (each + 2) / 2; sum++, from++)
+                    t.sum[sum] = take(from, from + whole, sum == 1 ? 2 : each);
+            t.more = take(lowest + whole, lowest + earlier, 1);
+            t.more += take(place(earlier), j, forward ? 1 : -1);
             if (left && i > earlier && (!in_fours || !forward || i == earlier + 3)) {
                 t.apart = sizeof(T) == 16 || (is_complex<T> ? !unit : s.op == Op::plain);
                 t.more -= t.apart;
@@ -77,7 +81,7 @@ template <class T, bool left> struct Tile {
         }
     }
 
-    __attribute__((noinline)) void run()
+    template <int vectors> __attribute__((noinline)) void run()
     {
         const Factor<T>* f = factors;
         const Unknown<T>** u = solved;
