@@ -89,20 +89,12 @@ void release(void* block) { zqr_serv_deallocate(block); }
 
 // ---- Kernel choice
 
-template <class T> struct Table;
-#define TABLE(l, T)                                                                                      \
-    template <> struct Table<T> {                                                                        \
-        static const GemmKernelEntry& entry(int i) { return zqr_hvq_##l##_all_gemm_ker[i]; }             \
-        static int best() { return zqr_hvq_##l##_opt_gemm_ker[zqr_serv_cpuhasgqa() != 0]; }              \
-    };
-ZQR_SDCZ(TABLE)
-
 void clear(GemmDescriptor* d) { *d = {}; }
 
 template <class T> int get_kernel(int index, GemmDescriptor* d)
 {
     if (index != 0 && index != 1) return 1;
-    const GemmKernelEntry& e = Table<T>::entry(index);
+    const GemmKernelEntry& e = KernelTable<T>::entry(index);
     d->kernel_index = index;
     d->orders = e.orders;
     d->tile = e.tile;
@@ -114,7 +106,7 @@ template <class T> int get_kernel(int index, GemmDescriptor* d)
     d->reserved_30[1] = e.reserved[1];
     return 0;
 }
-template <class T> void get_best_kernel(GemmDescriptor* d) { get_kernel<T>(Table<T>::best(), d); }
+template <class T> void get_best_kernel(GemmDescriptor* d) { get_kernel<T>(KernelTable<T>::best(), d); }
 
 void count_kernels(int* count) { *count = 2; }
 int one() { return 1; }

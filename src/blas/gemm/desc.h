@@ -4,6 +4,7 @@
 
 #include "blas/gemm/gemm.h"
 #include <cstddef>
+#include <zqr/service.h>
 
 namespace zqr::blas {
 
@@ -84,5 +85,14 @@ char* gemm_place_areas(int areas, char* at, GemmDescriptor*);
     }
 ZQR_SDCZ(GEMM)
 #undef GEMM
+
+template <class T> struct KernelTable;
+#define TABLE(l, T)                                                                          \
+    template <> struct KernelTable<T> {                                                      \
+        static const GemmKernelEntry& entry(int i) { return zqr_hvq_##l##_all_gemm_ker[i]; } \
+        static int best() { return zqr_hvq_##l##_opt_gemm_ker[zqr_serv_cpuhasgqa() != 0]; }  \
+    };
+ZQR_SDCZ(TABLE)
+#undef TABLE
 
 } // namespace zqr::blas

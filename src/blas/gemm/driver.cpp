@@ -1,5 +1,6 @@
 // C = alpha op(A) op(B) + beta C, in one of these ways:
-//     unbuffered   small products, and any without memory, read their operands in place
+//     unbuffered   tiny products, and any without memory, read their operands in place
+//     at once      small ones have A packed on the stack, with no plan of blocks
 //     thin         a tile's steps or columns don't pay for packing A either
 //     packed       blocks of A and B are copied into the order in which the kernels read them; A already carries alpha
 //     in pieces    without memory for that, operands that the caller has packed are multiplied tile by tile
@@ -17,7 +18,7 @@ template <class T> struct Routines;
 #define ROUTINES(l, T)                                                                \
     extern "C" void zqr_blas_r7v_##l##gemm_pst(ZQR_GEMM_ARGUMENTS(T));                \
     template <> struct Routines<T> {                                                  \
-        static constexpr auto best_kernel = zqr_blas_r7v_##l##gemm_get_optimal_kernel; \
+        static constexpr auto get_kernel = zqr_blas_r7v_##l##gemm_get_kernel;         \
         static constexpr auto choose_order = zqr_blas_r7v_##l##gemm_get_kernel_version; \
         static constexpr auto scale = zqr_blas_r7v_##l##gemm_mscale;                  \
         static constexpr auto unbuffered = zqr_blas_r7v_##l##gemm_pst;                \
@@ -90,13 +91,13 @@ template <class T> int unbuffered(ZQR_GEMM_ARGUMENTS(T))
 }
 
 // Whether a product is so thin that it reads A in place, where only the default kernels allow it.
-template <class T> bool is_thin(const GemmDescriptor& d, Op op_a, int m, int n, int k, T alpha)
+template <class T> bool is_thin(int kernel_index, const GemmSizes& tile, Op op_a, int m, int n, int k, T alpha)
 {
     if constexpr (is_complex<T>) return false;
     else {
-        const bool few_steps = k == d.tile.k && m >= 8;
-        const bool few_columns = n == d.tile.n && m >= 64 && op_a == Op::plain && alpha * alpha == 1;
-        return d.kernel_index == 1 && (few_steps || few_columns);
+        const bool few_steps = k == tile.k && m >= 8;
+        const bool few_columns = n == tile.n && m >= 64 && op_a == Op::plain && alpha * alpha == 1;
+        return kernel_index == 1 && (few_steps || few_columns);
     }
 }
 
@@ -145,7 +146,7 @@ template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor
     int rest;
     if constexpr (!is_complex<T>) {
         const Op op_a = op<T>(transa), op_b = op<T>(transb);
-        if (plain && is_thin(d, op_a, *m, *n, *k, *alpha)) {
+        if (plain && is_thin(d.kernel_index, d.tile, op_a, *m, *n, *k, *alpha)) {
             // Only the kernels know how an odd last row of doubles adds up.
             const int rows = sizeof(T) == 8 ? *m & ~1 : *m;
             apply_beta(m, n, beta, c, ldc);
@@ -173,15 +174,32 @@ template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor
     return 1;
 }
 
+constexpr int most_at_once = 32;  // rows, columns and steps
+
+template <class T> __attribute__((noinline)) void at_once(ZQR_GEMM_ARGUMENTS(T), const GemmKernelEntry& kernels)
+{
+    static constexpr T one = 1;
+    alignas(64) T panel[most_at_once * most_at_once], stage[most_at_once * (sizeof(T) == 8 ? 32 : 16)];
+    const int slice = kernels.tile.m * ((*k + kernels.tile.k - 1) & -kernels.tile.k);
+    if (!(*beta == 0)) apply_beta(m, n, beta, c, ldc), beta = &one;
+    kernels.routines.copya[(int)op<T>(transa)](m, k, a, lda, panel, &slice, alpha);
+    kernels.kernel(transa, transb, m, n, k, &one, panel, &slice, b, ldb, beta, c, ldc, stage, gemm_b_in_place);
+}
+
 template <class T> void gemm(ZQR_GEMM_ARGUMENTS(T))
 {
     if (*m <= 0 || *n <= 0) return;
+    const int best = KernelTable<T>::best();
+    const GemmKernelEntry& kernels = KernelTable<T>::entry(best);
+    const GemmSizes &tile = kernels.tile, &small = kernels.small;
+    if (*m < small.m || *n < small.n || *k < small.k || *alpha == 0)
+        return (void)unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    if (std::max({*m, *n, *k}) <= most_at_once && !is_thin(best, tile, op<T>(transa), *m, *n, *k, *alpha))
+        return at_once(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, kernels);
     GemmDescriptor d;
     d.block = {};
-    Routines<T>::best_kernel(&d);
-    if (*m < d.tile.m || *n < d.tile.n || *k < d.tile.k)
-        unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-    else gemm_par(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, 0, &d);
+    Routines<T>::get_kernel(best, &d);
+    gemm_par(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, 0, &d);
 }
 } // namespace
 
