@@ -51,7 +51,13 @@ void add_products(bool upper, int at, int n, int order, const Factors<T> (&produ
         if constexpr (hermitian && products == 1 && sizeof(T) == 16) {
             return add_square(upper, at, n, *product, w, square, ldc);
         } else {
-            product[0].multiply(at, n, at, n, T(0), w, n);
+            // Strips of rows leave out most of the other triangle, of which only a second product has use.
+            const int strip = products == 2 ? n : 8;
+            for (int i = 0, now; i < n; i += now) {
+                now = n - i < 2 * strip ? n - i : strip;
+                const int first = upper ? i : 0, columns = (upper ? n : i + now) - first;
+                product[0].multiply(at + i, now, at + first, columns, T(0), w + i + first * n, n);
+            }
             return add_triangle<hermitian, products == 2>(upper, n, w, n, square, ldc);
         }
     }

@@ -45,10 +45,10 @@ void multiply(const char* side, const char* uplo, const int* m, const int* n, co
               const int* lda, T* work, const T* b, const int* ldb, const T* beta, T* c, const int* ldc)
 {
     if (*m <= 0 || *n <= 0) return;
-    scale_matrix(*m, *n, *beta, c, *ldc);
-    if (*alpha == 0) return;
+    if (*alpha == 0) return scale_matrix(*m, *n, *beta, c, *ldc);
     const bool left = is(side, 'L'), upper = is(uplo, 'U');
     const T one = 1;
+    T before;  // what the next product multiplies C by
 
     // Adds what A's rows (left) or columns (right) from i on get from its columns or rows from l on.
     struct Range { int at, size; };
@@ -59,11 +59,13 @@ void multiply(const char* side, const char* uplo, const int* m, const int* n, co
         const Range row = left == stored ? i : l, column = left == stored ? l : i;
         const T* x = square ? square : a + row.at + column.at * *lda;
         const int ldx = square ? i.size : *lda;
-        if (left) gemm(trans, 'N', i.size, *n, l.size, factor, x, ldx, b + l.at, *ldb, one, c + i.at, *ldc);
-        else gemm('N', trans, *m, i.size, l.size, factor, b + l.at * *ldb, *ldb, x, ldx, one, c + i.at * *ldc, *ldc);
+        if (left) gemm(trans, 'N', i.size, *n, l.size, factor, x, ldx, b + l.at, *ldb, before, c + i.at, *ldc);
+        else gemm('N', trans, *m, i.size, l.size, factor, b + l.at * *ldb, *ldb, x, ldx, before, c + i.at * *ldc, *ldc);
+        before = one;
     };
     blocks(left ? *m : *n, square_order<T>(left), true, [&](Block j) {
         const Range now = {j.at, j.size};
+        before = *beta;
         add(now, {0, j.at}, *alpha, nullptr);
         const T* square = a + j.at + j.at * *lda;
         if constexpr (hermitian) fill_hermitian(upper, j.size, square, *lda, work);
@@ -80,7 +82,7 @@ void multiply_with_memory(const char* side, const char* uplo, const int* m, cons
     if (*m <= 0 || *n <= 0 || (*alpha == 0 && *beta == 1)) return;
     const bool left = is(side, 'L');
     const int order = std::min(left ? *m : *n, square_order<T>(left));
-    Work<T> work(order * order, name);
+    Work<T, 8192> work(order * order, name);
     if (work) multiply<T, hermitian>(side, uplo, m, n, alpha, a, lda, work, b, ldb, beta, c, ldc);
     else unbuffered(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
 }
