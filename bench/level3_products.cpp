@@ -1,6 +1,7 @@
 // Products on triangles and with symmetric matrices, as shares of the matrix product of the same precision and order.
 #include "bench.h"
 #include <algorithm>
+#include <iterator>
 
 using namespace bench;
 
@@ -13,8 +14,8 @@ struct Routines { Call *gemm, *syrk, *syr2k, *gemmt, *symm, *herk, *her2k, *hemm
 template <class T> void rows(const Routines& f, const char* limit, int order)
 {
     static const T one[2] = {1, 0};
-    static const int orders[] = {100, 1000};
-    const int* n = std::find(orders, orders + 2, order);
+    static const int orders[] = {8, 32, 100, 1000};
+    const int* n = std::find(orders, std::end(orders), order);
     const double products = 2.0 * order * order * order * (f.herk ? 4 : 1);
     const size_t size = size_t(order) * order * (f.herk ? 2 : 1);
     auto a = numbers<T>(size), b = numbers<T>(size), c = numbers<T>(size);
@@ -51,7 +52,7 @@ extern "C" Call zqr_blas_cherk, zqr_blas_cher2k, zqr_blas_chemm, zqr_blas_zherk,
 #define FAMILY(name, T, limit, ...)                                                   \
     BENCH(name)                                                                       \
     {                                                                                 \
-        for (int order : {100, 1000}) rows<T>({__VA_ARGS__}, limit, order);           \
+        for (int order : {8, 32, 100, 1000}) rows<T>({__VA_ARGS__}, limit, order);    \
     }
 FAMILY(level3_products_s, float, "single", SYMMETRIC(s), nullptr, nullptr, nullptr)
 FAMILY(level3_products_d, double, "double", SYMMETRIC(d), nullptr, nullptr, nullptr)

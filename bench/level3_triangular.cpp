@@ -25,7 +25,7 @@ static void rows(std::string name, const char* limit, Gemm* gemm, Routine* routi
 
 #define ROUTINES(name)                                                                                      \
     const auto all = {"LLN", "LLT", "LUN", "LUT", "RLN", "RLT", "RUN", "RUT"}, some = {"LLN", "RUC"};       \
-    for (int n : {100, 1000}) {                                                                             \
+    for (int n : {8, 100, 1000}) {                                                                          \
         rows<1, float>("s" #name, "single", zqr_blas_sgemm, zqr_blas_s##name, n, n, all);                   \
         rows<1, double>("d" #name, "double", zqr_blas_dgemm, zqr_blas_d##name, n, n, all);                  \
         rows<2, float>("c" #name, "single", zqr_blas_cgemm, zqr_blas_c##name, n, n, some);                  \
