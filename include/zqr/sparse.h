@@ -98,10 +98,13 @@ int zqr_sparse_syrk_2s_i4_r7v(int operation, const struct sparse_handle* a, cons
 
 /* ---- Products and solves with dense operands. The matrix is op(A), after `kind`, `fill` and `diagonal` have said what A is:
    a triangle that counts for both (SPARSE_SYMMETRIC, SPARSE_HERMITIAN) or alone (SPARSE_TRIANGULAR), or the diagonal. */
-#define ZQR_SPARSE_OPERATIONS(l, T, SCALAR)                                                                            \
+#define ZQR_SPARSE_OPERATIONS(l, T, SCALAR, REAL)                                                                      \
     /* y = alpha op(A) x + beta y */                                                                                   \
     int zqr_sparse_##l##_mv(int operation, SCALAR(alpha), struct sparse_handle* a, int kind, int fill, int diagonal,   \
                             const T* x, SCALAR(beta), T* y);                                                           \
+    /* The same for a square matrix, then dot = x y, of complex numbers the real part; nothing is conjugated. */       \
+    int zqr_sparse_##l##_dotmv(int operation, SCALAR(alpha), struct sparse_handle* a, int kind, int fill,              \
+                               int diagonal, const T* x, SCALAR(beta), T* y, REAL* dot);                               \
     /* C = alpha op(A) B + beta C, with so many columns */                                                             \
     int zqr_sparse_##l##_mm(int operation, SCALAR(alpha), struct sparse_handle* a, int kind, int fill, int diagonal,   \
                             int layout, const T* b, int columns, int ldb, SCALAR(beta), T* c, int ldc);                \
@@ -120,12 +123,12 @@ int zqr_sparse_syrk_2s_i4_r7v(int operation, const struct sparse_handle* a, cons
 #define ZQR_SPARSE_D(x) double x
 #define ZQR_SPARSE_C(x) float x##_re, float x##_im
 #define ZQR_SPARSE_Z(x) double x##_re, double x##_im
-#define ZQR_SPARSE_ALL(l, T, SCALAR)                                                                                   \
-    ZQR_SPARSE_HANDLES(l, T, SCALAR) ZQR_SPARSE_OPERATIONS(l, T, SCALAR) ZQR_SPARSE_PRODUCTS(l, T, SCALAR)
-ZQR_SPARSE_ALL(s, float, ZQR_SPARSE_S)
-ZQR_SPARSE_ALL(d, double, ZQR_SPARSE_D)
-ZQR_SPARSE_ALL(c, void, ZQR_SPARSE_C)
-ZQR_SPARSE_ALL(z, void, ZQR_SPARSE_Z)
+#define ZQR_SPARSE_ALL(l, T, SCALAR, REAL)                                                                             \
+    ZQR_SPARSE_HANDLES(l, T, SCALAR) ZQR_SPARSE_OPERATIONS(l, T, SCALAR, REAL) ZQR_SPARSE_PRODUCTS(l, T, SCALAR)
+ZQR_SPARSE_ALL(s, float, ZQR_SPARSE_S, float)
+ZQR_SPARSE_ALL(d, double, ZQR_SPARSE_D, double)
+ZQR_SPARSE_ALL(c, void, ZQR_SPARSE_C, float)
+ZQR_SPARSE_ALL(z, void, ZQR_SPARSE_Z, double)
 #undef ZQR_SPARSE_ALL
 #undef ZQR_SPARSE_HANDLES
 #undef ZQR_SPARSE_OPERATIONS

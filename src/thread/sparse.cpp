@@ -143,7 +143,7 @@ ZQR_SDCZ(SERVICES)
 
 ZQR_EXPORT_AS(zqr_sparse_optimize_csr_mv_i4, prepare_rows)
 ZQR_EXPORT_AS(zqr_sparse_optimize_bsr_mv_i4, nothing_to_prepare)
-ZQR_EXPORT_AS(zqr_sparse_optimize_csr_dotmv_i4, nothing_to_prepare)
+ZQR_EXPORT_AS(zqr_sparse_optimize_csr_dotmv_i4, prepare_rows)
 ZQR_EXPORT_AS(zqr_sparse_optimize_csr_mm_i4, nothing_to_prepare)
 ZQR_EXPORT_AS(zqr_sparse_optimize_bsr_mm_i4, nothing_to_prepare)
 ZQR_EXPORT_AS(zqr_sparse_optimize_csr_trsv_i4, nothing_to_prepare)

@@ -196,7 +196,8 @@ extern "C" {
 #define SLICES(l, T)                                                                                                   \
     void zqr_sparse_##l##_xESB_SpMV_i4_r7v(int height, int first, int end, int rows, int slices, const void* values,  \
                                            const int* columns, const int* starts, const int* ends, const T* x, T* y,  \
-                                           int base, T alpha, T beta);
+                                           int base, T alpha, T beta);                                                 \
+    void zqr_sparse_##l##_dot_ker_i4_r7v(int n, const T* x, const T* y, Real<T>* dot);
 #define BLOCKS(l, T)                                                                                                   \
     int zqr_sparse_##l##_bsr_nt_sm_noopt_i4_r7v(int rows, int count, int size, int by_columns, T alpha,                \
                                                 const T* values, const int* columns, const int* starts,                \
@@ -232,6 +233,17 @@ int multiply_vector(int operation, T alpha, sparse_handle* h, int kind, int fill
         find<MultiplyVectorWhole, T>(key('m', 'v', 's', base, layout, l))(
             &a.rows, &a.columns, &alpha, a.values, a.indices, a.start, a.end, x, y, &beta);
     return SPARSE_SUCCESS;
+}
+
+template <class T, auto multiply_slices, auto form_dot>
+int multiply_dot(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, const T* x, T beta, T* y,
+                 Real<T>* dot)
+{
+    if (!h || !dot) return SPARSE_NULL_POINTER;
+    if (h->rows != h->cols) return SPARSE_INVALID_VALUE;
+    const int status = multiply_vector<T, multiply_slices>(operation, alpha, h, kind, fill, diagonal, x, beta, y);
+    if (!status) form_dot(h->format == SPARSE_BSR ? h->rows * h->format_data->block_size : h->rows, x, y, dot);
+    return status;
 }
 
 template <class T>
@@ -328,6 +340,8 @@ int solve_vector(int operation, T alpha, sparse_handle* h, int kind, int fill, i
 
 #define OPERATIONS(l, T)                                                                           \
     ZQR_EXPORT_AS(zqr_sparse_##l##_mv, multiply_vector<T, zqr_sparse_##l##_xESB_SpMV_i4_r7v>)      \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_dotmv, multiply_dot<T, zqr_sparse_##l##_xESB_SpMV_i4_r7v,       \
+                                                       zqr_sparse_##l##_dot_ker_i4_r7v>)           \
     ZQR_EXPORT_AS(zqr_sparse_##l##_mm, multiply_matrix<T>)                                         \
     ZQR_EXPORT_AS(zqr_sparse_##l##_trsv, solve_vector<T, zqr_sparse_##l##_bsr_nt_sm_noopt_i4_r7v>) \
     ZQR_EXPORT_AS(zqr_sparse_##l##_trsm, solve_matrix<T, zqr_sparse_##l##_bsr_nt_sm_noopt_i4_r7v>)

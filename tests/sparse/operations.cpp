@@ -6,6 +6,7 @@ using namespace zqr;
 namespace zqr {
 #define OVERLOADS(l, T)                                                                                                \
     int mv(int, T, sparse_handle*, int, int, int, const T*, T, T*) asm("zqr_sparse_" #l "_mv");                        \
+    int dotmv(int, T, sparse_handle*, int, int, int, const T*, T, T*, Real<T>*) asm("zqr_sparse_" #l "_dotmv");        \
     int mm(int, T, sparse_handle*, int, int, int, int, const T*, int, int, T, T*, int) asm("zqr_sparse_" #l "_mm");    \
     int trsv(int, T, sparse_handle*, int, int, int, const T*, T*) asm("zqr_sparse_" #l "_trsv");                       \
     int trsm(int, T, sparse_handle*, int, int, int, int, const T*, int, int, T*, int) asm("zqr_sparse_" #l "_trsm");
@@ -95,6 +96,14 @@ TYPED_TEST(Operations, Products)
                         mv(operation, alpha, a, d.kind, d.fill, d.diagonal, from.values.data(), beta, to.values.data()),
                         SPARSE_SUCCESS);
                     for (int i = 0; i < b.rows; i++) ASSERT_TRUE(to(0, i) == expected(i, 0));
+                    if (b.rows != b.columns) continue;
+                    const auto product = transposed(x) * expected;  // of the first columns, and others
+                    Real<T> dot;
+                    to = transposed(y);
+                    ASSERT_EQ(dotmv(operation, alpha, a, d.kind, d.fill, d.diagonal, from.values.data(), beta,
+                                    to.values.data(), &dot),
+                              SPARSE_SUCCESS);
+                    ASSERT_EQ(dot, *(const Real<T>*)&product(0, 0));
                 }
             });
             if (testing::Test::HasFatalFailure()) return;
@@ -188,6 +197,8 @@ TEST(Operation, AnswersMisuse)
     const struct { int expected, status; } cases[] = {
         {1, mv(10, 1., nullptr, 20, 0, 0, x, 0., y)},
         {1, mv(10, 1., a, 20, 0, 0, nullptr, 0., y)},
+        {1, dotmv(10, 1., square, 20, 0, 0, x, 0., y, nullptr)},
+        {3, dotmv(10, 1., a, 20, 0, 0, x, 0., y, y)},
         {3, mv(13, 1., a, 20, 0, 0, x, 0., y)},
         {3, mv(10, 1., single, 20, 0, 0, x, 0., y)},
         {3, mv(10, 1., a, 23, 40, 50, x, 0., y)},
