@@ -53,6 +53,33 @@ void products(const std::string& type, int numbers, const char* limit, Create cr
     }
 }
 
+template <class T, class Create, class Solve, class Step>
+void solves(const std::string& type, int numbers, const char* limit, Create create, Solve trsv, Step symgs)
+{
+    for (bool space : {false, true}) {
+        const std::string name = space ? ", 27 entries a row" : ", 5 entries a row";
+        const auto g = std::make_shared<Grid<T>>(space ? 20 : 90, space, numbers);
+        const double work = double(numbers) * numbers * g->columns.size();
+        for (bool optimized : {false, true}) {
+            sparse_handle* a;
+            create(&a, 0, g->order, g->order, g->start.data(), g->start.data() + 1, g->columns.data(),
+                   g->values.data());
+            if (optimized) {
+                for (int fill : {SPARSE_LOWER, SPARSE_UPPER})
+                    zqr_sparse_set_sv_hint_i4_r7v(a, op, SPARSE_TRIANGULAR, fill, SPARSE_NON_UNIT, 1000);
+                zqr_sparse_set_symgs_hint_i4_r7v(a, op, SPARSE_SYMMETRIC, SPARSE_LOWER, SPARSE_NON_UNIT, 1000);
+                zqr_sparse_optimize_i4_r7v(a);
+            }
+            const std::string rest = name + (optimized ? ", optimized" : "");
+            bench::row(type + "trsv, lower" + rest, work, limit,
+                       [=] { trsv(a, SPARSE_LOWER, g->x.data(), g->y.data()); });
+            bench::row(type + "trsv, upper" + rest, work, limit,
+                       [=] { trsv(a, SPARSE_UPPER, g->x.data(), g->y.data()); });
+            bench::row(type + "symgs" + rest, 4 * work, limit, [=] { symgs(a, g->x.data(), g->y.data()); });
+        }
+    }
+}
+
 } // namespace
 
 BENCH(sparse)
@@ -67,6 +94,18 @@ BENCH(sparse)
     PRODUCTS(s, float, 1, "single", 1) PRODUCTS(d, double, 1, "double", 1)
     PRODUCTS(c, float, 2, "single", 1, 0) PRODUCTS(z, double, 2, "double", 1, 0)
 
+#define SOLVES(l, T, numbers, limit, ...)                                                                              \
+    solves<T>(                                                                                                         \
+        #l, numbers, limit, zqr_sparse_##l##_create_csr_i4_r7v,                                                        \
+        [](auto* a, int fill, T* b, T* x) {                                                                            \
+            zqr_sparse_##l##_trsv(op, __VA_ARGS__, a, SPARSE_TRIANGULAR, fill, SPARSE_NON_UNIT, b, x);                 \
+        },                                                                                                             \
+        [](auto* a, T* b, T* x) {                                                                                      \
+            zqr_sparse_##l##_symgs(op, __VA_ARGS__, a, SPARSE_SYMMETRIC, SPARSE_LOWER, SPARSE_NON_UNIT, b, x);         \
+        });
+    SOLVES(s, float, 1, "single", 1) SOLVES(d, double, 1, "double", 1)
+    SOLVES(c, float, 2, "single", 1, 0) SOLVES(z, double, 2, "double", 1, 0)
+
     const auto g = std::make_shared<Grid<double>>(20, true, 1);
     sparse_handle* a;
     zqr_sparse_d_create_csr_i4_r7v(&a, 0, g->order, g->order, g->start.data(), g->start.data() + 1, g->columns.data(),
@@ -77,9 +116,6 @@ BENCH(sparse)
     bench::row("dmv, 27 entries a row, symmetric", work, "double", [=, keep = g] {
         zqr_sparse_d_mv(op, 1, a, SPARSE_SYMMETRIC, SPARSE_LOWER, SPARSE_NON_UNIT, g->x.data(), 1, g->y.data());
     });
-    bench::row("dtrsv, 27 entries a row", work / 2, "double", [=, keep = g] {
-        zqr_sparse_d_trsv(op, 1, a, SPARSE_TRIANGULAR, SPARSE_LOWER, SPARSE_NON_UNIT, g->x.data(), g->y.data());
-    });
     for (int size : {2, 3, 4, 5, 6, 8}) {
         // The same entries in blocks that lie one after the other
         const auto blocks = std::make_shared<Grid<double>>(16, true, size * size);
@@ -89,6 +125,14 @@ BENCH(sparse)
         bench::row("dmv, 27 blocks of order " + std::to_string(size) + " a row",
                    2. * size * size * blocks->columns.size(), "double",
                    [=] { zqr_sparse_d_mv(op, 1, b, kind, 0, 0, blocks->x.data(), 1, blocks->y.data()); });
+        if (size > 4) continue;
+        zqr_sparse_set_sv_hint_i4_r7v(b, op, SPARSE_TRIANGULAR, SPARSE_LOWER, SPARSE_NON_UNIT, 1000);
+        zqr_sparse_optimize_i4_r7v(b);
+        bench::row("dtrsv, 27 blocks of order " + std::to_string(size) + " a row, optimized",
+                   1. * size * size * blocks->columns.size(), "double", [=] {
+                       zqr_sparse_d_trsv(op, 1, b, SPARSE_TRIANGULAR, SPARSE_LOWER, SPARSE_NON_UNIT, blocks->x.data(),
+                                         blocks->y.data());
+                   });
     }
     double terms = 0;
     for (int j : g->columns) terms += g->start[j + 1] - g->start[j];

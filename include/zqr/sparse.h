@@ -112,7 +112,13 @@ int zqr_sparse_syrk_2s_i4_r7v(int operation, const struct sparse_handle* a, cons
     int zqr_sparse_##l##_trsv(int operation, SCALAR(alpha), struct sparse_handle* a, int kind, int fill, int diagonal, \
                               const T* b, T* x);                                                                       \
     int zqr_sparse_##l##_trsm(int operation, SCALAR(alpha), struct sparse_handle* a, int kind, int fill, int diagonal, \
-                              int layout, const T* b, int columns, int ldb, T* x, int ldx);
+                              int layout, const T* b, int columns, int ldb, T* x, int ldx);                            \
+    /* From alpha x, one sweep forward and one backward of Gauss-Seidel for A x = b, with a SPARSE_SYMMETRIC A; then   \
+       y = A x. Without a stored diagonal the answer is SPARSE_INVALID_VALUE. */                                       \
+    int zqr_sparse_##l##_symgs(int operation, SCALAR(alpha), struct sparse_handle* a, int kind, int fill,              \
+                               int diagonal, const T* b, T* x);                                                        \
+    int zqr_sparse_##l##_symgs_mv(int operation, SCALAR(alpha), struct sparse_handle* a, int kind, int fill,           \
+                                  int diagonal, const T* b, T* x, T* y);
 
 #define ZQR_SPARSE_PRODUCTS(l, T, SCALAR)                                                                              \
     /* op(A) B into a dense C */                                                                                       \

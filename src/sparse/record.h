@@ -53,19 +53,31 @@ struct sparse_optimized_data {
     void **part_1, **part_2, **pair, *array_4, **large_1, **large_2, *array_7, *array_8, *array_9, *array_10;
 };
 
-// A large part: the rows of A = L + D + U in groups, each cut into slices of h rows.
+// A large part: the rows of A = L + D + U in groups, each cut into slices of h rows. Solves take the lower part in that
+// order, and only the first `lower_applied` steps of each slice: those name rows of other slices. What they want of the
+// upper part comes from the last slice to the first. Entries that name rows of their own slice are compressed rows.
 template <class T> struct sparse_sliced_data {
-    intptr_t field_1[2], h;
+    intptr_t fill, field_2, h;
     void* field_4[3];
-    T *diag, *reciprocal;
+    T *diag, *reciprocal;  // no reciprocals if one is infinite
     void* field_9[4];
     int* group_start;
-    void* field_14[8];
+    void* field_14[2];
+    int* groups;  // all arrays of and about groups
+    void* field_17[5];
     int *lower_ptr, *lower_col;
     T* lower_val;
     int *upper_ptr, *upper_col;
     T* upper_val;
-    void* field_28[17];
+    int* lower_applied;
+    void* field_29[2];
+    int *lower_inner_ptr, *lower_inner_col;
+    T* lower_inner_val;
+    int *upper_solve_ptr, *upper_solve_col;
+    T* upper_solve_val;
+    int *upper_inner_ptr, *upper_inner_col;
+    T* upper_inner_val;
+    void* field_40[5];
     int *thread_group_start, *thread_first_slice, *group_list;
     void* field_48[2];
 };
@@ -106,5 +118,6 @@ static_assert(sizeof(sparse_hint) == 72 && sizeof(sparse_optimized_data) == 40);
 static_assert(offsetof(sparse_sliced_data<float>, h) == 8 && offsetof(sparse_sliced_data<float>, diag) == 24);
 static_assert(offsetof(sparse_sliced_data<float>, group_start) == 48);
 static_assert(offsetof(sparse_sliced_data<float>, lower_ptr) == 84);
+static_assert(offsetof(sparse_sliced_data<float>, lower_inner_ptr) == 120);
 static_assert(offsetof(sparse_sliced_data<float>, thread_group_start) == 176);
 static_assert(sizeof(sparse_sliced_data<float>) == 196);

@@ -1,4 +1,4 @@
-// What the sparse matrix handles leave to others: conversions of their arrays, and the preparations behind hints.
+// What the sparse matrix handles leave to others: conversions of their arrays, and the preparations for products.
 #include "sparse/common.h"
 #include "sparse/services.h"
 #include "thread/route.h"
@@ -146,9 +146,5 @@ ZQR_EXPORT_AS(zqr_sparse_optimize_bsr_mv_i4, nothing_to_prepare)
 ZQR_EXPORT_AS(zqr_sparse_optimize_csr_dotmv_i4, prepare_rows)
 ZQR_EXPORT_AS(zqr_sparse_optimize_csr_mm_i4, nothing_to_prepare)
 ZQR_EXPORT_AS(zqr_sparse_optimize_bsr_mm_i4, nothing_to_prepare)
-ZQR_EXPORT_AS(zqr_sparse_optimize_csr_trsv_i4, nothing_to_prepare)
-ZQR_EXPORT_AS(zqr_sparse_optimize_bsr_trsv_i4, nothing_to_prepare)
-ZQR_EXPORT_AS(zqr_sparse_optimize_bsr_trsm_i4, nothing_to_prepare)
-ZQR_EXPORT_AS(zqr_sparse_optimize_csr_symgs_i4, nothing_to_prepare)
 
 } // namespace zqr

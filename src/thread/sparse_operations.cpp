@@ -2,8 +2,9 @@
 #include "common/memory.h"
 #include "common/simd.h"
 #include "sparse/common.h"
-#include "sparse/record.h"
+#include "sparse/exec/kernels.h"
 #include "thread/sparse_blocks.h"
+#include "thread/sparse_prepared.h"
 #include "zqr/spblas.h"
 #include <algorithm>
 #include <utility>
@@ -56,8 +57,6 @@ template <class Call, class T> Call* find(uint64_t key)
 }
 
 // ---- A matrix and what is to count of it, as those kernels see them
-
-struct Descriptor { int kind, fill, diagonal; };
 
 // Compressed rows of A, or of its transpose
 template <class T> class Operand {
@@ -140,6 +139,12 @@ public:
             const int* const row = indices + (start[i] - start[0]);
             if (!std::is_sorted(row, row + end[i] - start[i])) return convert(h, SPARSE_TRANSPOSED);
         }
+    }
+
+    // Sweeps take the position of the first row for the matrix's base.
+    void begin_with_first(sparse_handle& h)
+    {
+        if (!status && start[0] != base) convert(h, SPARSE_PLAIN);
     }
 
     Letters letters(int operation, const Descriptor& d) const
@@ -289,6 +294,7 @@ int solve_blocks(int operation, T alpha, sparse_handle& h, Descriptor d, int lay
     const int n = h.rows * size, by_rows = layout == SPARSE_ROW_MAJOR, ld = by_rows ? columns : n,
               lines = by_rows ? n : columns;
     const auto run = [&](const T* from, T* to) {
+        if (d.kind == SPARSE_BLOCK_DIAGONAL && divide_prepared(alpha, h, layout, columns, from, to)) return 0;
         return solve(h.rows, columns, size, h.index_base, alpha, (const T*)a->values, a->indices, a->start, a->end,
                      from, to, layout, d.diagonal, h.index_base, uplo);
     };
@@ -308,6 +314,7 @@ int solve_matrix(int operation, T alpha, sparse_handle* h, int kind, int fill, i
     Descriptor d = {kind, fill, diagonal};
     if (int status = misuse(type_of<T>, operation, h, d, b, x, layout, columns)) return status;
     if (kind < SPARSE_TRIANGULAR) return SPARSE_NOT_SUPPORTED;
+    if (columns == 1 && ldb == 1 && ldx == 1 && solve_prepared(operation, alpha, *h, d, b, x)) return SPARSE_SUCCESS;
     if (kind >= SPARSE_BLOCK_TRIANGULAR && h->format == SPARSE_BSR && h->format_data->block_size > 1)
         return solve_blocks<T, solve_by_blocks>(operation, alpha, *h, d, layout, b, columns, ldb, x, ldx);
     Operand<T> a(*h, operation, d);
@@ -336,6 +343,33 @@ int solve_vector(int operation, T alpha, sparse_handle* h, int kind, int fill, i
     return solve_matrix<T, solve_by_blocks>(operation, alpha, h, kind, fill, diagonal, SPARSE_ROW_MAJOR, b, 1, 1, x, 1);
 }
 
+// From alpha x, a symmetric Gauss-Seidel step for A x = b; then y = A x, unless it is null. A is its own transpose.
+template <class T>
+int relax(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, const T* b, T* x, T* y)
+{
+    Descriptor d = {kind, fill, diagonal};
+    if (int status = misuse(type_of<T>, operation, h, d, b, x, SPARSE_ROW_MAJOR, 1)) return status;
+    const bool conjugates = is_complex<T> && operation == SPARSE_CONJUGATE_TRANSPOSED;
+    if (kind != SPARSE_SYMMETRIC || diagonal != SPARSE_NON_UNIT || conjugates) return SPARSE_NOT_SUPPORTED;
+    if (sweep_prepared(alpha, *h, fill, b, x, y)) return SPARSE_SUCCESS;
+    Operand<T> a(*h, SPARSE_PLAIN, d);
+    a.begin_with_first(*h);
+    if (a.status) return a.status;
+    const int triangle = (fill == SPARSE_LOWER) != a.transposed ? SPARSE_LOWER : SPARSE_UPPER;
+    return y ? sweep_rows_multiply(a.rows, a.values, a.start, a.end, a.indices, alpha, b, x, y, 0, triangle)
+             : sweep_rows(a.rows, a.values, a.start, a.end, a.indices, alpha, b, x, 0, triangle);
+}
+template <class T>
+int relax_only(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, const T* b, T* x)
+{
+    return relax<T>(operation, alpha, h, kind, fill, diagonal, b, x, nullptr);
+}
+template <class T>
+int relax_multiply(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, const T* b, T* x, T* y)
+{
+    return y ? relax<T>(operation, alpha, h, kind, fill, diagonal, b, x, y) : SPARSE_NULL_POINTER;
+}
+
 } // namespace
 
 #define OPERATIONS(l, T)                                                                           \
@@ -344,7 +378,9 @@ int solve_vector(int operation, T alpha, sparse_handle* h, int kind, int fill, i
                                                        zqr_sparse_##l##_dot_ker_i4_r7v>)           \
     ZQR_EXPORT_AS(zqr_sparse_##l##_mm, multiply_matrix<T>)                                         \
     ZQR_EXPORT_AS(zqr_sparse_##l##_trsv, solve_vector<T, zqr_sparse_##l##_bsr_nt_sm_noopt_i4_r7v>) \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_trsm, solve_matrix<T, zqr_sparse_##l##_bsr_nt_sm_noopt_i4_r7v>)
+    ZQR_EXPORT_AS(zqr_sparse_##l##_trsm, solve_matrix<T, zqr_sparse_##l##_bsr_nt_sm_noopt_i4_r7v>) \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_symgs, relax_only<T>)                                           \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_symgs_mv, relax_multiply<T>)
 ZQR_SDCZ(OPERATIONS)
 
 } // namespace zqr::sparse

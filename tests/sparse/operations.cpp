@@ -1,5 +1,6 @@
 #include "../memory.h"
 #include "handles.h"
+#include <cmath>
 
 using namespace zqr;
 
@@ -9,7 +10,9 @@ namespace zqr {
     int dotmv(int, T, sparse_handle*, int, int, int, const T*, T, T*, Real<T>*) asm("zqr_sparse_" #l "_dotmv");        \
     int mm(int, T, sparse_handle*, int, int, int, int, const T*, int, int, T, T*, int) asm("zqr_sparse_" #l "_mm");    \
     int trsv(int, T, sparse_handle*, int, int, int, const T*, T*) asm("zqr_sparse_" #l "_trsv");                       \
-    int trsm(int, T, sparse_handle*, int, int, int, int, const T*, int, int, T*, int) asm("zqr_sparse_" #l "_trsm");
+    int trsm(int, T, sparse_handle*, int, int, int, int, const T*, int, int, T*, int) asm("zqr_sparse_" #l "_trsm");   \
+    int symgs(int, T, sparse_handle*, int, int, int, const T*, T*) asm("zqr_sparse_" #l "_symgs");                     \
+    int symgs_mv(int, T, sparse_handle*, int, int, int, const T*, T*, T*) asm("zqr_sparse_" #l "_symgs_mv");
 ZQR_SDCZ(OVERLOADS)
 } // namespace zqr
 
@@ -64,6 +67,18 @@ template <class T, class F> void each_meaning(Sample<T>& a, F f)
                     if (testing::Test::HasFatalFailure()) return;
                 }
     }
+}
+
+// Announces all solves. Formats without preparations refuse the hints.
+void prepare_solves(sparse_handle* a)
+{
+    for (int operation : operations)
+        for (int kind : {SPARSE_TRIANGULAR, SPARSE_BLOCK_TRIANGULAR, SPARSE_BLOCK_DIAGONAL})
+            for (int fill : {SPARSE_LOWER, SPARSE_UPPER}) {
+                zqr_sparse_set_sv_hint_i4_r7v(a, operation, kind, fill, SPARSE_NON_UNIT, 10);
+                zqr_sparse_set_sm_hint_i4_r7v(a, operation, kind, fill, SPARSE_NON_UNIT, SPARSE_ROW_MAJOR, 3, 10);
+            }
+    ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
 }
 
 TYPED_TEST(Operations, Products)
@@ -122,38 +137,48 @@ TYPED_TEST(Operations, Solves)
         for (int i = 0; i < a.a.rows; i++)
             if (set_value(a, i + a->index_base, i + a->index_base, T(i % 2 ? 2 : 1)) == SPARSE_SUCCESS)
                 a.a(i, i) = T(i % 2 ? 2 : 1);
-        each_meaning(a, [&](int operation, Descriptor d, const Dense<T>& b) {
-            if (d.kind != SPARSE_TRIANGULAR && d.kind != SPARSE_DIAGONAL) return;
-            for (int i = 0; i < b.rows; i++)
-                if (b(i, i) == 0) return;
-            const int n = 3;
-            const auto x = random_matrix<T>(b.columns, n, 100), right = b * x;
-            for (int layout : {SPARSE_ROW_MAJOR, SPARSE_COLUMN_MAJOR}) {
-                const bool by_rows = layout == SPARSE_ROW_MAJOR;
-                const auto from = by_rows ? right : transposed(right);
-                auto expected = by_rows ? x : transposed(x), to = expected;
-                for (T& value : expected.values) value = value * alpha;
-                std::fill(to.values.begin(), to.values.end(), T(55));
-                ASSERT_EQ(trsm(operation, alpha, a, d.kind, d.fill, d.diagonal, layout, from.values.data(), n,
-                               from.columns, to.values.data(), to.columns),
-                          SPARSE_SUCCESS);
-                ASSERT_TRUE(to == expected);
-                if (by_rows) continue;
-                std::fill(to.values.begin(), to.values.end(), T(55));
-                ASSERT_EQ(trsv(operation, alpha, a, d.kind, d.fill, d.diagonal, from.values.data(), to.values.data()),
-                          SPARSE_SUCCESS);
-                for (int i = 0; i < b.rows; i++) ASSERT_TRUE(to(0, i) == expected(0, i));
-            }
-        });
+        for (bool optimized : {false, true}) {
+            if (optimized) prepare_solves(a);
+            each_meaning(a, [&](int operation, Descriptor d, const Dense<T>& b) {
+                if (d.kind != SPARSE_TRIANGULAR && d.kind != SPARSE_DIAGONAL) return;
+                for (int i = 0; i < b.rows; i++)
+                    if (b(i, i) == 0) return;
+                const int n = 3;
+                const auto x = random_matrix<T>(b.columns, n, 100), right = b * x;
+                for (int layout : {SPARSE_ROW_MAJOR, SPARSE_COLUMN_MAJOR}) {
+                    const bool by_rows = layout == SPARSE_ROW_MAJOR;
+                    const auto from = by_rows ? right : transposed(right);
+                    auto expected = by_rows ? x : transposed(x), to = expected;
+                    for (T& value : expected.values) value = value * alpha;
+                    std::fill(to.values.begin(), to.values.end(), T(55));
+                    ASSERT_EQ(trsm(operation, alpha, a, d.kind, d.fill, d.diagonal, layout, from.values.data(), n,
+                                   from.columns, to.values.data(), to.columns),
+                              SPARSE_SUCCESS);
+                    ASSERT_TRUE(to == expected);
+                    if (by_rows) continue;
+                    std::fill(to.values.begin(), to.values.end(), T(55));
+                    ASSERT_EQ(trsv(operation, alpha, a, d.kind, d.fill, d.diagonal, from.values.data(), to.values.data()),
+                              SPARSE_SUCCESS);
+                    for (int i = 0; i < b.rows; i++) ASSERT_TRUE(to(0, i) == expected(0, i));
+                }
+            });
+        }
     });
     EXPECT_EQ(memory::held, 0);
+}
+
+template <class T> bool near(T a, T b)
+{
+    const T rest = a - b;
+    const Real<T>* const parts = (const Real<T>*)&rest;
+    return std::abs(parts[0]) < 1e-3 && std::abs(parts[is_complex<T>]) < 1e-3;
 }
 
 TYPED_TEST(Operations, SolvesWithBlocks)
 {
     using T = TypeParam;
     const T alpha = T(2);
-    const int m = 4, n = 3;
+    const int m = 4;
     for (int base : {0, 1})
         for (int size : {2, 3, 5}) {
             Sample<T> a(SPARSE_BSR, base, m, m, size, 100, false);
@@ -162,30 +187,159 @@ TYPED_TEST(Operations, SolvesWithBlocks)
                 ASSERT_EQ(set_value(a, i + base, i + base, T(100)), SPARSE_SUCCESS);
                 a.a(i, i) = T(100);
             }
-            for (int kind : {SPARSE_BLOCK_TRIANGULAR, SPARSE_BLOCK_DIAGONAL})
-                for (int fill : {SPARSE_LOWER, SPARSE_UPPER})
-                    for (int layout : {SPARSE_ROW_MAJOR, SPARSE_COLUMN_MAJOR})
-                        for (int operation : operations) {
-                            const int gap = operation == SPARSE_TRANSPOSED ? 2 : 0;
-                            const bool by_rows = layout == SPARSE_ROW_MAJOR;
-                            const auto x = random_matrix<T>(order, n, 100),
-                                       right = applied(operation, meant(a.a, {kind, fill, SPARSE_NON_UNIT}, size)) * x;
-                            const int lines = by_rows ? order : n, length = by_rows ? n : order;
-                            Dense<T> from(lines, length + gap), to(lines, length + gap);
-                            for (int i = 0; i < order; i++)
-                                for (int j = 0; j < n; j++)
-                                    (by_rows ? from(i, j) : from(j, i)) = right(i, j);
-                            ASSERT_EQ(trsm(operation, alpha, a, kind, fill, SPARSE_NON_UNIT, layout,
-                                           from.values.data(), n, from.columns, to.values.data(), to.columns),
-                                      SPARSE_SUCCESS);
-                            for (int i = 0; i < order; i++)
-                                for (int j = 0; j < n; j++) {
-                                    const T rest = (by_rows ? to(i, j) : to(j, i)) - alpha * x(i, j);
-                                    ASSERT_LT(std::abs(((const Real<T>*)&rest)[0]), 1e-3);
-                                    ASSERT_LT(std::abs(((const Real<T>*)&rest)[is_complex<T>]), 1e-3);
-                                }
-                        }
+            const auto solve = [&](int operation, int kind, int fill, int layout, int n) {
+                const int gap = n > 1 && operation == SPARSE_TRANSPOSED ? 2 : 0;
+                const bool by_rows = layout == SPARSE_ROW_MAJOR;
+                const auto x = random_matrix<T>(order, n, 100),
+                           right = applied(operation, meant(a.a, {kind, fill, SPARSE_NON_UNIT}, size)) * x;
+                const int lines = by_rows ? order : n, length = by_rows ? n : order;
+                Dense<T> from(lines, length + gap), to(lines, length + gap);
+                for (int i = 0; i < order; i++)
+                    for (int j = 0; j < n; j++) (by_rows ? from(i, j) : from(j, i)) = right(i, j);
+                ASSERT_EQ(trsm(operation, alpha, a, kind, fill, SPARSE_NON_UNIT, layout, from.values.data(), n,
+                               from.columns, to.values.data(), to.columns),
+                          SPARSE_SUCCESS);
+                for (int i = 0; i < order; i++)
+                    for (int j = 0; j < n; j++) ASSERT_TRUE(near(by_rows ? to(i, j) : to(j, i), alpha * x(i, j)));
+            };
+            for (bool optimized : {false, true}) {
+                if (optimized) {
+                    prepare_solves(a);
+                    ASSERT_TRUE(a->opt_data_1->pair && a->opt_data_2->pair);
+                }
+                for (int kind : {SPARSE_BLOCK_TRIANGULAR, SPARSE_BLOCK_DIAGONAL})
+                    for (int fill : {SPARSE_LOWER, SPARSE_UPPER})
+                        for (int layout : {SPARSE_ROW_MAJOR, SPARSE_COLUMN_MAJOR})
+                            for (int operation : operations)
+                                for (int n : {1, 3}) solve(operation, kind, fill, layout, n);
+            }
         }
+    EXPECT_EQ(memory::held, 0);
+}
+
+// Larger than a slice; x is not a number where it is not solved yet.
+TYPED_TEST(Operations, SolvesInSlices)
+{
+    using T = TypeParam;
+    const int n = 43;
+    for (int base : {0, 1})
+        for (bool scattered : {false, true}) {
+            Sample<T> a(SPARSE_CSR, base, n, n, 1, 20, scattered);
+            for (int i = 0; i < n; i++) a.a(i, i) = T(0);
+            for (int i = 0; i < n; i++)
+                if (set_value(a, i + base, i + base, T(i % 2 ? 2 : 1)) == SPARSE_SUCCESS) a.a(i, i) = T(i % 2 ? 2 : 1);
+            const auto solve = [&] {
+                each_meaning(a, [&](int operation, Descriptor d, const Dense<T>& b) {
+                    if (d.kind != SPARSE_TRIANGULAR) return;
+                    for (int i = 0; i < n; i++)
+                        if (b(i, i) == 0) return;
+                    const auto x = random_matrix<T>(n, 1, 100), right = b * x;
+                    std::vector<T> to(n, T(std::nan("")));
+                    ASSERT_EQ(trsv(operation, T(1), a, d.kind, d.fill, d.diagonal, right.values.data(), to.data()),
+                              SPARSE_SUCCESS);
+                    ASSERT_EQ(to, x.values);
+                });
+            };
+            prepare_solves(a);
+            ASSERT_TRUE(a->opt_data_1->large_1 && a->opt_data_2->large_1);
+            solve();
+            int i = 0, j = 1;
+            while (a.a(i, j) == 0) j++;
+            ASSERT_EQ(set_value(a, i + base, j + base, T(9)), SPARSE_SUCCESS);
+            a.a(i, j) = T(9);
+            solve();
+            prepare_solves(a);
+            solve();
+        }
+    EXPECT_EQ(memory::held, 0);
+}
+
+TYPED_TEST(Operations, WorkWithoutPreparations)
+{
+    using T = TypeParam;
+    for (int format : {SPARSE_CSR, SPARSE_BSR})
+        for (int granted = 0, requests = 1; granted < requests; granted++) {
+            srand(3);
+            Sample<T> a(format, 0, 5, 5, format == SPARSE_BSR ? 2 : 1, 100, false);
+            const int n = a.a.rows;
+            for (int i = 0; i < n; i++) set_value(a, i, i, a.a(i, i) = T(64));
+            for (int fill : {SPARSE_LOWER, SPARSE_UPPER})
+                zqr_sparse_set_sv_hint_i4_r7v(a, SPARSE_TRANSPOSED, SPARSE_BLOCK_TRIANGULAR, fill, SPARSE_NON_UNIT, 9);
+            zqr_sparse_set_symgs_hint_i4_r7v(a, SPARSE_PLAIN, SPARSE_SYMMETRIC, SPARSE_LOWER, SPARSE_NON_UNIT, 9);
+            memory::requests = 0;
+            memory::left = granted;
+            ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
+            memory::left = INT_MAX;
+            requests = memory::requests;
+            for (int fill : {SPARSE_LOWER, SPARSE_UPPER}) {
+                const Descriptor d = {SPARSE_BLOCK_TRIANGULAR, fill, SPARSE_NON_UNIT};
+                const auto x = random_matrix<T>(n, 1, 100),
+                           b = transposed(meant(a.a, d, format == SPARSE_BSR ? 2 : 1)) * x;
+                std::vector<T> to(n);
+                ASSERT_EQ(trsv(SPARSE_TRANSPOSED, T(1), a, d.kind, fill, d.diagonal, b.values.data(), to.data()),
+                          SPARSE_SUCCESS);
+                for (int i = 0; i < n; i++) ASSERT_TRUE(near(to[i], x(i, 0)));
+            }
+        }
+    EXPECT_EQ(memory::held, 0);
+}
+
+TYPED_TEST(Operations, GaussSeidelSteps)
+{
+    using T = TypeParam;
+    const T alpha = T(2);
+    const auto check = [=](Sample<T>& a) {
+        const int n = a.a.rows, base = a->index_base;
+        if (n != a.a.columns) return;
+        bool has_diagonal = true;
+        for (int i = 0; i < n; i++) {
+            const bool stored = set_value(a, i + base, i + base, T(128)) == SPARSE_SUCCESS;
+            a.a(i, i) = stored ? T(128) : T(0);
+            has_diagonal &= stored;
+        }
+        for (bool optimized : {false, true})
+            for (int fill : {SPARSE_LOWER, SPARSE_UPPER}) {
+                if (optimized) {
+                    // Only the first triangle that is announced is prepared.
+                    zqr_sparse_set_symgs_hint_i4_r7v(a, SPARSE_PLAIN, SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT, 9);
+                    ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
+                    ASSERT_EQ(a->format == SPARSE_CSR, a->opt_data_1->large_2 != nullptr);
+                }
+                const auto whole = meant(a.a, {SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT}, 1);
+                const auto start = random_matrix<T>(n, 1, 100), b = random_matrix<T>(n, 1, 100);
+                auto x = start, again = start, y = start, expected = start;
+                const int status = has_diagonal ? SPARSE_SUCCESS : SPARSE_INVALID_VALUE;
+                ASSERT_EQ(symgs(SPARSE_PLAIN, alpha, a, SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT, b.values.data(),
+                                x.values.data()),
+                          status);
+                ASSERT_EQ(symgs_mv(SPARSE_TRANSPOSED, alpha, a, SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT,
+                                   b.values.data(), again.values.data(), y.values.data()),
+                          status);
+                if (status) {
+                    ASSERT_TRUE(y == start);
+                    continue;
+                }
+                for (T& value : expected.values) value = value * alpha;
+                for (int step = 0; step < 2 * n; step++) {
+                    const int i = step < n ? step : 2 * n - 1 - step;
+                    T t = b(i, 0);
+                    for (int j = 0; j < n; j++)
+                        if (i != j) t -= whole(i, j) * expected(j, 0);
+                    expected(i, 0) = t * T(1 / 128.);
+                }
+                const auto product = whole * expected;
+                ASSERT_TRUE(x == again);
+                for (int i = 0; i < n; i++) {
+                    ASSERT_TRUE(near(x(i, 0), expected(i, 0)));
+                    ASSERT_TRUE(near(y(i, 0), product(i, 0)));
+                }
+            }
+    };
+    each_sample<T>(check, 3);
+    for (int base : {0, 1}) {
+        Sample<T> a(SPARSE_CSR, base, 21, 21, 1, 100, base == 1);
+        check(a);
+    }
     EXPECT_EQ(memory::held, 0);
 }
 
@@ -206,6 +360,8 @@ TEST(Operation, AnswersMisuse)
         {3, mm(10, 1., square, 20, 0, 0, 100, x, 3, 3, 0., y, 3)},
         {3, mm(10, 1., square, 20, 0, 0, 101, x, 0, 3, 0., y, 3)},
         {6, trsv(10, 1., square, 20, 0, 0, x, y)},
+        {6, symgs(10, 1., square, 20, 0, 0, x, y)},
+        {1, symgs_mv(10, 1., square, 21, 40, 50, x, y, nullptr)},
     };
     for (const auto& one : cases) EXPECT_EQ(one.status, one.expected) << "case " << &one - cases;
 }

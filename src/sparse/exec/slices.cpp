@@ -1,58 +1,29 @@
-// Matrices in slices of h rows times a vector. The rows of a slice lie side by side, so that registers hold one sum for
-// each of them however short they are.
+// Matrices in slices of h rows times a vector
 #include "sparse/exec/dot.h"
+#include "sparse/exec/slice.h"
 
 namespace zqr::sparse {
 namespace {
-
-// A slice from some row on: step k of its row r is at k + r, where k grows by the height.
-template <class T> struct Slice {
-    const T* values;
-    const int* columns;
-    int height, length;
-};
-
-// y = alpha A x + beta y for n registers of rows or n single rows
-template <int n, bool whole, class T>
-ZQR_INLINE void multiply_rows(const Slice<T>& a, int row, const T* x, T* y, Pack<T> alpha, Pack<T> beta, bool keeps)
-{
-    constexpr int width = whole ? Pack<T>::size : 1;
-    Pack<T> sum[n] = {};
-    for (int k = row; k < a.length + row; k += a.height)
-        unroll<n>([&](auto g) ZQR_LAMBDA {
-            const At<T, whole> at = {k + g * width};
-            sum[g] += at.load(a.values) * at.load(x, a.columns);
-        });
-    unroll<n>([&](auto g) ZQR_LAMBDA {
-        const At<T, whole> at = {row + g * width};
-        const Pack<T> product = sum[g] * alpha;
-        at.store(y, keeps ? at.load(y) * beta + product : product);
-    });
-}
 
 // `fixed` is the height of kernels that have but one, `dot` null for those that form no dot product.
 template <int fixed, class T>
 void multiply_slices(int height, int first, int end, int rows, int slices, const T* values, const int* columns,
                      const int* starts, const int* ends, const T* x, T* y, Real<T>* dot, int base, T alpha, T beta)
 {
-    constexpr int width = Pack<T>::size;
     const Pack<T> by_alpha = all(alpha), by_beta = all(beta);
     const bool keeps = !(beta == 0);
     Real<T> total = 0;
     for (int s = first; s < end; s++) {
         const int at = starts[s] - base, m = s < slices - 1 ? height : rows - s * height;
         if (m > height) return;
-        const Slice<T> slice = {values + at, columns + at, height, ends[s] - starts[s]};
         T* const to = y + s * height;
-        int row = 0;
-        const auto take = [&]<int n, bool whole>() ZQR_LAMBDA {
-            for (constexpr int step = n * (whole ? width : 1); row + step <= m; row += step)
-                multiply_rows<n, whole>(slice, row, x, to, by_alpha, by_beta, keeps);
-        };
-        take.template operator()<4, true>();
-        take.template operator()<2, true>();
-        take.template operator()<1, true>();
-        if (width > 1) take.template operator()<1, false>();
+        walk<false, true>(
+            m, height, x, [](auto) ZQR_LAMBDA { return Pack<T>{}; },
+            [=](auto at, Pack<T> sum) ZQR_LAMBDA {
+                const Pack<T> product = sum * by_alpha;
+                at.store(to, keeps ? at.load(to) * by_beta + product : product);
+            },
+            Slice<T>{values + at, columns + at, ends[s] - starts[s]});
         if (!dot) continue;
         // Kernels of one height sum each full slice by itself.
         const bool apart = fixed && s < slices - 1 && !is_complex<T>;
