@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include "tests/memory.h"
+#include "tests/blas/whole_numbers.h"
 #include "blas/gemm/desc.h"
 #include "blas/gemm/pack.h"
 #include <algorithm>
@@ -26,29 +27,15 @@ template <class T> class Gemm : public testing::Test {};
 using Types = testing::Types<float, double, Cx<float>, Cx<double>>;
 TYPED_TEST_SUITE(Gemm, Types);
 
-// Small whole numbers: every order of additions gives the same bits.
-unsigned state = 1;
-int whole(int below) { return (int)((state = state * 1664525u + 1013904223u) >> 8) % below; }
-template <class T> T number()
-{
-    if constexpr (is_complex<T>) return T(whole(7) - 3, whole(7) - 3);
-    else return whole(7) - 3;
-}
-template <class T> std::vector<T> numbers(int count)
-{
-    std::vector<T> x(count);
-    for (T& t : x) t = number<T>();
-    return x;
-}
-
 // A product and what it must give, with rows and columns around each matrix that nobody may touch.
 template <class T> struct Case {
     char transa, transb;
     int m, n, k;
     int lda = std::max(m, k) + 1, ldb = std::max(n, k) + 2, ldc = m + 1;
-    T alpha = number<T>(), beta = number<T>();
-    std::vector<T> a = numbers<T>(lda * (is(&transa, 'N') ? k : m)), b = numbers<T>(ldb * (is(&transb, 'N') ? n : k));
-    std::vector<T> c = numbers<T>(ldc * (n + 1));
+    T alpha = whole_number<T>(), beta = whole_number<T>();
+    std::vector<T> a = whole_numbers<T>(lda * (is(&transa, 'N') ? k : m));
+    std::vector<T> b = whole_numbers<T>(ldb * (is(&transb, 'N') ? n : k));
+    std::vector<T> c = whole_numbers<T>(ldc * (n + 1));
 
     static T op(char trans, const std::vector<T>& x, int ld, int i, int j)
     {
@@ -77,18 +64,13 @@ template <class T> struct Case {
     }
 };
 
-template <class T> bool same(const std::vector<T>& x, const std::vector<T>& y)
-{
-    return std::equal(x.begin(), x.end(), y.begin(), y.end());
-}
-
 TYPED_TEST(Gemm, TranspositionsAndSizes)
 {
     using T = TypeParam;
     for (int size : {1, 2, 3, 5, 9, 24, 70, 140})
         for (const char* trans : {"NN", "tN", "CN", "nT", "Tt", "cT", "Nc", "TC", "CC", "XN"}) {
-            Case<T> x{trans[0], trans[1], size + whole(4), size + whole(4), size + whole(4)};
-            if (whole(3) == 0) x.beta = whole(2);
+            Case<T> x{trans[0], trans[1], size + rand() % 4, size + rand() % 4, size + rand() % 4};
+            if (rand() % 3 == 0) x.beta = rand() % 2;
             const auto want = x.want();
             x.call();
             EXPECT_TRUE(same(x.c, want)) << x;
@@ -162,7 +144,7 @@ TYPED_TEST(Gemm, LoopOrders)
     for (int entry : {0, 1})
         for (int order : {0, 2, 4, 128, 256})
             for (int i = 0; i < 12; i++) {
-                Case<T> x{"NTC"[whole(3)], "NTC"[whole(3)], 1 + whole(40), 1 + whole(40), whole(40)};
+                Case<T> x{"NTC"[rand() % 3], "NTC"[rand() % 3], 1 + rand() % 40, 1 + rand() % 40, rand() % 40};
                 if (i % 3 == 0) x.beta = 0;
                 memory::left = i % 4 == 3 ? 0 : INT_MAX;
                 GemmDescriptor d = {};
@@ -189,7 +171,7 @@ TYPED_TEST(Gemm, PackedByCaller)
         for (int order : {8, 16, 32, 64})
             for (int memory = 0; memory < 2; memory++)
                 for (T beta : {T(0), T(1), T(3)}) {
-                    Case<T> x{'N', 'N', 1 + whole(160), 1 + whole(140), 1 + whole(300)};
+                    Case<T> x{'N', 'N', 1 + rand() % 160, 1 + rand() % 140, 1 + rand() % 300};
                     x.alpha = 2, x.beta = beta;
                     GemmDescriptor d = {};
                     Routines<T>::kernel(entry, &d);

@@ -1,4 +1,4 @@
-#include "common/zqr.h"
+#include "tests/numbers.h"
 #include <gtest/gtest.h>
 #include <zqr/blas.h>
 #include <cmath>
@@ -10,14 +10,6 @@ using Z = Cx<double>;
 
 namespace {
 
-std::vector<Z> numbers(int count, unsigned seed)
-{
-    std::vector<Z> v(count);
-    const auto next = [&] { return int(seed = seed * 1664525 + 1013904223) * 0x1p-31; };
-    for (Z& z : v) z = {next(), next()};
-    return v;
-}
-
 // Against the ordinary product, over block borders, for every kind of scalar.
 TEST(Gemm3m, LikeTheOrdinaryProduct)
 {
@@ -28,8 +20,8 @@ TEST(Gemm3m, LikeTheOrdinaryProduct)
                 for (const Z& beta : {zero, one, some}) {
                     if (m * n > 300 && !(alpha == some)) continue;  // the large ones cost time
                     const int lda = (*t == 'N' ? m : k) + 1, ldb = (t[1] == 'N' ? k : n) + 2, ldc = m + 3;
-                    const auto a = numbers(lda * std::max(m, k), 1), b = numbers(ldb * std::max(n, k), 2);
-                    auto c = numbers(ldc * n, 3), want = c;
+                    const auto a = numbers<Z>(lda * std::max(m, k)), b = numbers<Z>(ldb * std::max(n, k));
+                    auto c = numbers<Z>(ldc * n), want = c;
                     if (beta == 0) c[0] = {NAN, NAN};
                     zqr_blas_zgemm3m(t, t + 1, &m, &n, &k, &alpha, &a[0], &lda, &b[0], &ldb, &beta, &c[0], &ldc);
                     zqr_blas_zgemm(t, t + 1, &m, &n, &k, &alpha, &a[0], &lda, &b[0], &ldb, &beta, &want[0], &ldc);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include "blas/gemm/desc.h"
 #include "blas/kernels/tile.h"
+#include "tests/numbers.h"
 #include <cmath>
 #include <vector>
 
@@ -31,14 +32,6 @@ template <class S> class GemmKernels : public testing::Test {};
 using Sets = testing::Types<Set<float, false>, Set<float, true>, Set<double, false>, Set<double, true>,
                             Set<Cx<float>, false>, Set<Cx<float>, true>, Set<Cx<double>, false>, Set<Cx<double>, true>>;
 TYPED_TEST_SUITE(GemmKernels, Sets);
-
-template <class T> T number()
-{
-    static unsigned state = 1;
-    const auto next = [] { return (int)(state = state * 1664525u + 1013904223u) / Real<T>(1u << 31); };
-    if constexpr (is_complex<T>) return T(next(), next());
-    else return next();
-}
 
 // ---- The orders of additions
 

@@ -1,4 +1,4 @@
-#include "common/zqr.h"
+#include "tests/numbers.h"
 #include <gtest/gtest.h>
 #include <cmath>
 #include <cstring>
@@ -96,23 +96,11 @@ template <class TA, class T> struct Case {
     }
 };
 
-template <class R> void fill(std::vector<R>& v, unsigned seed)
-{
-    for (auto& t : v) t = R(int(seed = seed * 1664525 + 1013904223)) / 999999937;
-}
-template <class R> void fill(std::vector<Cx<R>>& v, unsigned seed)
-{
-    std::vector<R> parts(2 * v.size());
-    fill(parts, seed);
-    memcpy((void*)v.data(), parts.data(), v.size() * sizeof(Cx<R>));
-}
-
 template <class TA, class T> void compare(Gemm<TA, T> pst)
 {
-    const T some = [] { std::vector<T> v(1); fill(v, 5); return v[0]; }();
-    std::vector<TA> a(4000);
-    std::vector<T> b(4000);
-    fill(a, 1), fill(b, 2);
+    const T some = number<T>();
+    const auto a = numbers<TA>(4000);
+    const auto b = numbers<T>(4000);
     for (const char* t : {"NN", "NT", "NC", "TN", "TT", "TC", "CN", "CT", "CC"})
         for (int m : {1, 2, 3, 4, 7})
             for (int n : {1, 2, 3, 6})
@@ -121,10 +109,9 @@ template <class TA, class T> void compare(Gemm<TA, T> pst)
                         const T beta = place == 0 ? T(0) : place == 1 ? T(1) : some, alpha = place == 2 ? T(-1) : some;
                         const int lda = 44 + place, ldb = 47 - place, ldc = m + place;
                         const Case<TA, T> x = {t[0], t[1], m, n, k, alpha, beta, &a[place], &b[3 - place], lda, ldb};
-                        std::vector<T> c(ldc * n + 1), want;
-                        fill(c, 3);
+                        auto c = numbers<T>(ldc * n + 1);
                         if (place == 0) c[1] = T(NAN);
-                        want = c;
+                        auto want = c;
                         for (int j = 0; j < n; j++)
                             for (int i = 0; i < m; i++) want[1 + i + j * ldc] = x.element(i, j, c[1 + i + j * ldc]);
                         pst(t, t + 1, &m, &n, &k, &alpha, x.a, &lda, x.b, &ldb, &beta, &c[1], &ldc);

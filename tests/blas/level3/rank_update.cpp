@@ -12,7 +12,7 @@ template <class T> struct Update {
     bool hermitian;
     char uplo, transa, transb;
     int n, k;
-    T alpha = number<T>(), beta = number<T>();
+    T alpha = whole_number<T>(), beta = whole_number<T>();
     bool plain = is(&transa, 'N'), b_plain = kind == gemmt ? is(&transb, 'N') : !plain;
     Matrix<T> a{plain ? n : k, plain ? k : n};
     Matrix<T> b = kind == gemmt ? Matrix<T>(b_plain ? k : n, b_plain ? n : k) : Matrix<T>(a.rows, a.columns);
@@ -59,7 +59,7 @@ template <class T> void check(const char* name, Call* routine, Kind kind, bool h
 {
     for (const char* letters : {"UNN", "lNT", "uTN", "LtC", "Ucn", "LNC", "uCT", "XCC"})
         for (int n : {1, 2, 4, 7, 9, 18, 31, 34, 67, 130, 140}) {
-            Update<T> u{kind, hermitian, letters[0], letters[1], letters[2], n, n > 100 ? whole(20) : 1 + whole(60)};
+            Update<T> u{kind, hermitian, letters[0], letters[1], letters[2], n, n > 100 ? rand() % 20 : 1 + rand() % 60};
             if (n % 3 == 0) u.beta = n % 2;
             const auto want = u.want();
             if (u.beta == 0)
@@ -164,7 +164,7 @@ TEST(RankUpdate, HermitianSquaresTake32StepsAtATime)
     const double alpha = 0.3, beta = 1;
     for (const char* trans : {"N", "C"}) {
         std::vector<T> x(n * k), a(n * k), c(n * n, T(1, 1));
-        for (T& t : x) t = {whole(1 << 20) * 0x1.234567p-20, whole(1 << 20) * 0x1.234567p-20};
+        for (T& t : x) t = {(rand() & 0xfffff) * 0x1.234567p-20, (rand() & 0xfffff) * 0x1.234567p-20};
         for (int i = 0; i < n; i++)
             for (int l = 0; l < k; l++) *trans == 'N' ? a[i + l * n] = x[i * k + l] : a[l + i * k] = conj(x[i * k + l]);
         zqr_blas_zherk("L", trans, &n, &k, &alpha, a.data(), *trans == 'N' ? &n : &k, &beta, c.data(), &n);
@@ -186,7 +186,7 @@ TEST(RankUpdate, SumsInParts)
 {
     constexpr int n = 6, lda = 8;
     alignas(16) double memory[n * lda + 2];
-    for (double& t : memory) t = whole(1 << 20) * 0x1.234567p-20;
+    for (double& t : memory) t = (rand() & 0xfffff) * 0x1.234567p-20;
     const double alpha = 1, beta = 0, one = 1;
     for (int k : {1, 2, 5, 6})
         for (int lead : {0, 1}) {

@@ -8,7 +8,7 @@ template <class T> struct Product {
     bool hermitian;
     char side, uplo;
     int m, n;
-    T alpha = number<T>(), beta = number<T>();
+    T alpha = whole_number<T>(), beta = whole_number<T>();
     bool left = is(&side, 'L'), upper = is(&uplo, 'U');
     int order = left ? m : n;
     Matrix<T> a{order, order, upper ? upper_triangle : lower_triangle}, b{m, n}, c{m, n};

@@ -26,7 +26,7 @@ template <class T> struct Product {
     int m, n;
     bool left = is(&options[0], 'L'), upper = is(&options[1], 'U'), unit = is(&options[3], 'U');
     int order = left ? m : n;
-    T alpha = number<T>();
+    T alpha = whole_number<T>();
     Matrix<T> a{order, order, upper ? upper_triangle : lower_triangle}, b{m, n};
 
     Product(std::string options, int m, int n) : options(options), m(m), n(n)
