@@ -75,7 +75,8 @@ int zqr_sparse_convert_csr_i4_r7v(struct sparse_handle* a, int operation, struct
 int zqr_sparse_convert_bsr_i4_r7v(struct sparse_handle* a, int block_size, int block_layout, int operation,
                                   struct sparse_handle** b);
 
-/* ---- What will be called, about how often, and the preparation for it */
+/* ---- What will be called, about how often, and the preparation for it. It makes these faster: products of CSR matrices and
+   vectors, solves with triangles of CSR and with blocks of BSR matrices, Gauss-Seidel steps with CSR matrices. */
 int zqr_sparse_set_mv_hint_i4_r7v(struct sparse_handle* a, int operation, int kind, int fill, int diagonal, int calls);
 int zqr_sparse_set_dotmv_hint_i4_r7v(struct sparse_handle* a, int operation, int kind, int fill, int diagonal, int calls);
 int zqr_sparse_set_sv_hint_i4_r7v(struct sparse_handle* a, int operation, int kind, int fill, int diagonal, int calls);

@@ -314,7 +314,13 @@ int solve_matrix(int operation, T alpha, sparse_handle* h, int kind, int fill, i
     Descriptor d = {kind, fill, diagonal};
     if (int status = misuse(type_of<T>, operation, h, d, b, x, layout, columns)) return status;
     if (kind < SPARSE_TRIANGULAR) return SPARSE_NOT_SUPPORTED;
-    if (columns == 1 && ldb == 1 && ldx == 1 && solve_prepared(operation, alpha, *h, d, b, x)) return SPARSE_SUCCESS;
+    // Column by column is worth it for triangles of blocks, whose rows would have to be expanded.
+    const bool has_columns = layout == SPARSE_COLUMN_MAJOR || (ldb == 1 && ldx == 1),
+               expands = h->format == SPARSE_BSR && kind == SPARSE_TRIANGULAR;
+    if (has_columns && (columns == 1 || expands) && solve_prepared(operation, alpha, *h, d, b, x)) {
+        for (int k = 1; k < columns; k++) solve_prepared(operation, alpha, *h, d, b + k * ldb, x + k * ldx);
+        return SPARSE_SUCCESS;
+    }
     if (kind >= SPARSE_BLOCK_TRIANGULAR && h->format == SPARSE_BSR && h->format_data->block_size > 1)
         return solve_blocks<T, solve_by_blocks>(operation, alpha, *h, d, layout, b, columns, ldb, x, ldx);
     Operand<T> a(*h, operation, d);
