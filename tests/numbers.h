@@ -94,10 +94,10 @@ public:
 };
 
 // n random elements, `inc` apart; data() is what a caller passes.
-template <class T> struct Vector : Array<T> {
+template <class T> struct Strided : Array<T> {
     int n, inc;
 
-    Vector(int n, int inc, int shift) : Array<T>(n > 0 ? 1 + (n - 1) * abs(inc) : 0, shift), n(n), inc(inc)
+    Strided(int n, int inc, int shift) : Array<T>(n > 0 ? 1 + (n - 1) * abs(inc) : 0, shift), n(n), inc(inc)
     {
         for (int i = 0; i < n; i++) (*this)[i] = number<T>();
     }
@@ -107,7 +107,7 @@ template <class T> struct Vector : Array<T> {
     // Whether all but the elements is as it was.
     bool others_kept() const
     {
-        Vector v = *this;
+        Strided v = *this;
         for (int i = 0; i < n; i++) memset((void*)&v[i], 0xff, sizeof(T));
         return this->surroundings_kept() && v.untouched();
     }

@@ -10,12 +10,11 @@
 namespace zqr::compact {
 
 // V is what holds the real part of an element: a register, or one number.
-template <class T> using Register = typename Pack<T>::Vector;
 template <class T, class V> using Element = std::conditional_t<is_complex<T>, Cx<V>, V>;
 
 using zqr::conj;
-ZQR_INLINE Register<float> conj(Register<float> a) { return a; }
-ZQR_INLINE Register<double> conj(Register<double> a) { return a; }
+ZQR_INLINE Vector<float> conj(Vector<float> a) { return a; }
+ZQR_INLINE Vector<double> conj(Vector<double> a) { return a; }
 
 // t in every lane
 template <class T, class V> ZQR_INLINE Element<T, V> spread(T t)
@@ -90,7 +89,7 @@ ZQR_INLINE void reduce(int rows, int terms, M c, M a, M b, Adjust adjust, Finish
 
 template <class V> ZQR_INLINE V quotient(V a, V b)
 {
-    if constexpr (std::is_same_v<V, Register<float>>) {
+    if constexpr (std::is_same_v<V, Vector<float>>) {
         const V r = (V)_mm_rcp_ps((__m128)b);
         return a * ((r + r) - b * r * r);
     } else return a / b;
@@ -135,7 +134,7 @@ template <class T, class Step> void for_registers(int groups, int lanes, Step st
 // Calls step(v, group, lane) likewise, or once a group if it has a single lane; v is of the type that the lanes fill.
 template <class T, class Step> void for_matrices(int groups, int lanes, Step step)
 {
-    if (lanes > 1) for_registers<T>(groups, lanes, [&](int group, int lane) { step(Register<T>(), group, lane); });
+    if (lanes > 1) for_registers<T>(groups, lanes, [&](int group, int lane) { step(Vector<T>(), group, lane); });
     else for (int group = 0; group < groups; group++) step(Real<T>(), group, 0);
 }
 

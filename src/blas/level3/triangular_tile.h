@@ -9,8 +9,6 @@
 
 namespace zqr::blas {
 
-template <class T> using Vector = typename Pack<T>::Vector;
-
 // A vector full of the 8 bytes at p.
 template <class Vector> ZQR_INLINE Vector repeat8(const void* p)
 {

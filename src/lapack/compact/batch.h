@@ -20,7 +20,7 @@ void factor_batch(int layout, int m, int n, Real<T>* a, int lda, int format, int
     const bool by_rows = layout != 102;
     const Batch<T> batch{a, lanes, lda, by_rows ? m : n, by_rows};
     for_registers<T>((count - 1) / lanes + 1, lanes, [&](int group, int lane) {
-        factor(batch.template get<Register<T>>(group, lane), group, lane);
+        factor(batch.template get<Vector<T>>(group, lane), group, lane);
     });
 }
 
@@ -50,14 +50,14 @@ template <class V> ZQR_INLINE V square(V a) { return a * a; }
 template <class V> ZQR_INLINE V square(Cx<V> a) { return a.re * a.re + a.im * a.im; }
 
 // In single precision an estimate and one step of Newton's; numbers too small for an estimate count as zeros.
-ZQR_INLINE Register<float> root(Register<float> a)
+ZQR_INLINE Vector<float> root(Vector<float> a)
 {
-    using V = Register<float>;
+    using V = Vector<float>;
     const V r = magnitude(a) >= 0x1p-126f ? (V)_mm_rsqrt_ps((__m128)a) : V{};
     const V t = a * r;
     return t * (r * t - 3) * -0.5f;
 }
-ZQR_INLINE Register<double> root(Register<double> a) { return (Register<double>)_mm_sqrt_pd((__m128d)a); }
+ZQR_INLINE Vector<double> root(Vector<double> a) { return (Vector<double>)_mm_sqrt_pd((__m128d)a); }
 
 // 1 / a; the larger part of a divides the smaller one first.
 template <class V, class Divide> ZQR_INLINE Cx<V> scaled_reciprocal(Cx<V> a, Divide divide)

@@ -51,7 +51,7 @@ void geqrf(const int* layout, const int* rows, const int* columns, Real<T>* a, c
     if (*lwork == -1) return;
     const Batch<T> taus{tau, lanes, std::min(m, n), 1, false};
     factor_batch<T>(*layout, m, n, a, *lda, *format, *count, [=](auto a, int group, int lane) {
-        using V = Register<T>;
+        using V = Vector<T>;
         using E = Element<T, V>;
         const auto tau = taus.template get<V>(group, lane);
         for (int j = 0; j < m && j < n; j++) {

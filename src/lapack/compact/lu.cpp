@@ -32,7 +32,7 @@ void getrinp(const int* layout, const int* order, Real<T>* a, const int* lda, Re
     if (*lwork == -1) return;
     factor_batch<T>(*layout, n, n, a, *lda, *format, *count, [=](auto a, int, int lane) {
         using E = decltype(a(0, 0));
-        const auto row = Batch<T>{work, lanes, 1, n, false}.template get<Register<T>>(0, lane);
+        const auto row = Batch<T>{work, lanes, 1, n, false}.template get<Vector<T>>(0, lane);
         // U becomes its inverse, column by column.
         for (int j = 0; j < n; j++) {
             const E r = inverse(a(j, j));

@@ -15,8 +15,6 @@ namespace zqr::signal {
 // The sign in the exponent of a transform.
 constexpr int forward = -1, inverse = 1;
 
-template <class T> using Vector = typename Pack<T>::Vector;
-
 template <class V> struct Split { V re, im; };
 
 template <class X> struct ElementOf { using type = std::remove_cvref_t<decltype(X{}[0])>; };

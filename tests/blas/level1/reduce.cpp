@@ -28,7 +28,7 @@ TYPED_TEST(OfType, Sums)
 {
     using T = TypeParam;
     for_all_vectors<T>([](int n, int incx, int incy, int ox, int oy) {
-        const Vector<T> x(n, incx, ox), y(n, incy, oy);
+        const Strided<T> x(n, incx, ox), y(n, incy, oy);
         Wide u = 0, c = 0;
         long double products = 0, magnitudes = 0, squares = 0;
         for (int i = 0; i < n; i++) {
@@ -50,7 +50,7 @@ TEST(Dot, InDouble)
     // Products of singles are exact in double; the sum of them is too, here.
     for (int n : {-1, 0, 1, 2, 5, 8})
         for (int inc : {-2, -1, 0, 1, 3}) {
-            const Vector<float> x(n, inc ? inc : 1, 0), y(n, 1, 4);
+            const Strided<float> x(n, inc ? inc : 1, 0), y(n, 1, 4);
             const float b = 0x1p-20f;
             const int one = 1;
             double sum = 0;
@@ -143,9 +143,9 @@ TEST(Dot, OrderOfComplexAdditions)
     for (int n : {1, 2, 3, 32, 33, 34, 71, 100})
         for (int ox : {0, 8})
             for (int oy : {0, 8}) {
-                const Vector<Cx<float>> x(n, 1, ox), y(n, 1, oy);
+                const Strided<Cx<float>> x(n, 1, ox), y(n, 1, oy);
                 EXPECT_TRUE(dotu(n, x.data(), 1, y.data(), 1) == expected_dotu(n, x.data(), y.data(), ox && oy)) << n;
-                const Vector<Cx<double>> zx(n, 1, ox), zy(n, 1, oy);
+                const Strided<Cx<double>> zx(n, 1, ox), zy(n, 1, oy);
                 EXPECT_TRUE(dotu(n, zx.data(), 1, zy.data(), 1) == expected_dotu(n, zx.data(), zy.data(), false)) << n;
             }
 }
@@ -177,7 +177,7 @@ TYPED_TEST(OfType, PlaceOfFirstExtreme)
     for (int n = 1; n < 42; n++)
         for (int inc : {1, 2, 3})
             for (int offset = 0; offset < 16; offset += sizeof(Real<T>)) {
-                const Vector<T> x(n, inc, offset);
+                const Strided<T> x(n, inc, offset);
                 for (int i = 0; i < n; i++) x[i] = (i % 3 - 1) * 2 + 5;
                 const int first = rand() % n, again = first + rand() % (n - first);
                 x[first] = x[again] = -9;

@@ -14,8 +14,8 @@ TEST(RealRotation, OfSingleComplexVectors)
     const float c = 0.6f, s = -0.7f;
     for (auto [n, ox, oy, first, last] : cases)
         for (int inc : {1, -1}) {
-            const Vector<Cx<float>> x(n, 1, ox), y(n, 1, oy);
-            Vector<Cx<float>> a = x, b = y;
+            const Strided<Cx<float>> x(n, 1, ox), y(n, 1, oy);
+            Strided<Cx<float>> a = x, b = y;
             zqr_blas_r7v_xcsrot(&n, a.data(), &inc, b.data(), &inc, &c, &s);
             for (int i = 0; i < n; i++) {
                 const Cx<float> u = x[i], v = y[i];
@@ -34,8 +34,8 @@ TEST(RealRotation, OfDoubleComplexVectors)
     const double c = 0.6, s = -0.7;
     const int n = 7;
     for (auto [incx, incy] : {std::pair{1, 1}, {-1, -1}, {2, -3}}) {
-        const Vector<Cx<double>> x(n, incx, 0), y(n, incy, 8);
-        Vector<Cx<double>> a = x, b = y;
+        const Strided<Cx<double>> x(n, incx, 0), y(n, incy, 8);
+        Strided<Cx<double>> a = x, b = y;
         zqr_blas_r7v_xzdrot(&n, a.data(), &incx, b.data(), &incy, &c, &s);
         for (int i = 0; i < n; i++) {
             const Wide u = wide(x[i]), v = wide(y[i]);
@@ -58,10 +58,10 @@ TEST(ModifiedRotation, EachFlag)
     for (const auto& [param, h] : cases)
         for (int n : {0, 1, 4, 9})
             for (auto [incx, incy] : {std::pair{1, 1}, {2, 2}, {-1, 2}}) {
-                const Vector<double> x(n, incx, 8), y(n, incy, 0);
-                const Vector<float> xs(n, incx, 4), ys(n, incy, 0);
-                Vector<double> a = x, b = y;
-                Vector<float> as = xs, bs = ys;
+                const Strided<double> x(n, incx, 8), y(n, incy, 0);
+                const Strided<float> xs(n, incx, 4), ys(n, incy, 0);
+                Strided<double> a = x, b = y;
+                Strided<float> as = xs, bs = ys;
                 float params[5];
                 for (int k = 0; k < 5; k++) params[k] = param[k];
                 zqr_blas_r7v_xdrotm(&n, a.data(), &incx, b.data(), &incy, param);

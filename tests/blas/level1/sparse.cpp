@@ -58,7 +58,7 @@ template <class T, class F> void check_complex(F dotui, F dotci)
     const T y[] = {{1, 2}, {-3, 1}, {0, 1}};
     for (int n = 0; n < 7; n++)
         for (int offset : {0, 8}) {
-            const Vector<T> x(n, 1, offset);
+            const Strided<T> x(n, 1, offset);
             T u = 0, c = 0, got_u = NAN, got_c = NAN;
             for (int i = 0; i < n; i++) {
                 const T a = x[i] = {Real<T>(i + 1), Real<T>(2 - i)};

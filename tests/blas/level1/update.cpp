@@ -10,12 +10,12 @@ TYPED_TEST(OfType, AnyVectors)
 {
     using T = TypeParam;
     for_all_vectors<T>([](int n, int incx, int incy, int ox, int oy) {
-        const Vector<T> x(n, incx, ox), y(n, incy, oy);
+        const Strided<T> x(n, incx, ox), y(n, incy, oy);
         const T alpha = number<T>(), beta = number<T>();
         const Real<T> c = number<Real<T>>();
         const auto near = [&](T got, Wide want) { EXPECT_LE(size(wide(got) - want), 200 * epsilon<T>); };
 
-        Vector<T> sum = y, scaled = x, copy = y, left = x, right = y, both = y, turned_x = x, turned_y = y;
+        Strided<T> sum = y, scaled = x, copy = y, left = x, right = y, both = y, turned_x = x, turned_y = y;
         Blas<T>::axpby(&n, &alpha, x.data(), &incx, &beta, both.data(), &incy);
         Blas<T>::rot(&n, turned_x.data(), &incx, turned_y.data(), &incy, &c, &alpha);
         Blas<T>::axpy(&n, &alpha, x.data(), &incx, sum.data(), &incy);
@@ -44,7 +44,7 @@ TYPED_TEST(OfType, StepZeroTakesEachInTurn)
     using T = TypeParam;
     const int n = 19, one = 1, zero = 0;
     const T alpha = 2;
-    Vector<T> x(n, 1, 0), y(1, 1, 0);
+    Strided<T> x(n, 1, 0), y(1, 1, 0);
     T sum = 1, power = 1;
     for (int i = 0; i < n; i++) x[i] = i, sum += T(2 * i), power = power * alpha;
     y[0] = 1;
@@ -63,8 +63,8 @@ TYPED_TEST(OfType, SpecialFactors)
 {
     using T = TypeParam;
     const int n = 5, one = 1;
-    Vector<T> x(n, 1, 0), y(n, 1, 0);
-    const Vector<T> old = y;
+    Strided<T> x(n, 1, 0), y(n, 1, 0);
+    const Strided<T> old = y;
     for (int i = 0; i < n; i++) x[i] = INFINITY;
     const T zero = -0.0;
     Blas<T>::axpy(&n, &zero, x.data(), &one, y.data(), &one);
@@ -81,13 +81,13 @@ TYPED_TEST(OfType, ZeroBetaDoesNotReadY)
     for (int incx : {1, 2})
         for (int n : {1, 6, 19}) {
             const int one = 1;
-            const Vector<T> x(n, incx, 8);
-            Vector<T> y(n, 1, 0);
+            const Strided<T> x(n, incx, 8);
+            Strided<T> y(n, 1, 0);
             const T alpha = number<T>(), zero = -0.0, no = 0, unit = 1;
             for (int i = 0; i < n; i++) y[i] = NAN;
             Blas<T>::axpby(&n, &alpha, x.data(), &incx, &zero, y.data(), &one);
             for (int i = 0; i < n; i++) EXPECT_TRUE(T(y[i]) == T(x[i]) * alpha);
-            const Vector<T> old = y;
+            const Strided<T> old = y;
             Blas<T>::axpby(&n, &no, x.data(), &incx, &unit, y.data(), &one);
             EXPECT_EQ(y, old);
             const T two = 2;
@@ -102,14 +102,14 @@ TYPED_TEST(OfType, MovesKeepAllBits)
     using T = TypeParam;
     const int n = 11;
     for (int inc : {1, -1, 2}) {
-        Vector<T> x(n, inc, 4), y(n, 1, 0);
+        Strided<T> x(n, inc, 4), y(n, 1, 0);
         const int one = 1;
         for (int i = 0; i < n; i++)
             for (unsigned k = 0; k < sizeof(T); k += sizeof(Real<T>)) {
                 const uint64_t s = 0x7ff0000000000001 + i, f = 0x7f800001 + i;
                 memcpy((char*)&x[i] + k, sizeof(Real<T>) == 4 ? &f : &s, sizeof(Real<T>));
             }
-        const Vector<T> old = x;
+        const Strided<T> old = x;
         const auto arrived = [&] {
             for (int i = 0; i < n; i++)
                 if (memcmp(&old[i], &y[i], sizeof(T))) return false;
@@ -127,10 +127,10 @@ TEST(Scal, RealFactorOfComplexVector)
 {
     for (int n : {0, 1, 4, 9})
         for (int inc : {-2, -1, 1, 2}) {
-            const Vector<Cx<float>> c(n, inc, 8);
-            const Vector<Cx<double>> z(n, inc, 8);
-            Vector<Cx<float>> sc = c;
-            Vector<Cx<double>> sz = z;
+            const Strided<Cx<float>> c(n, inc, 8);
+            const Strided<Cx<double>> z(n, inc, 8);
+            Strided<Cx<float>> sc = c;
+            Strided<Cx<double>> sz = z;
             const float f = 0.7f;
             const double d = 0.7;
             zqr_blas_r7v_xcsscal(&n, &f, sc.data(), &inc);
@@ -164,8 +164,8 @@ template <class T> void check_order(decltype(zqr_blas_r7v_xcaxpy)* axpy, bool se
     for (int n : {1, 2, 3, 32, 33})
         for (int ox : {0, 4, 8})
             for (int oy : {0, 4, 8}) {
-                const Vector<T> x(n, 1, ox), y(n, 1, oy);
-                Vector<T> sum = y;
+                const Strided<T> x(n, 1, ox), y(n, 1, oy);
+                Strided<T> sum = y;
                 const T a = number<T>();
                 const int one = 1;
                 axpy(&n, &a, x.data(), &one, sum.data(), &one);

@@ -55,7 +55,7 @@ template <class T> constexpr char letter = is_complex<T> ? sizeof(T) == 8 ? 'c' 
 
 // ---- General matrices
 
-template <class T> void model_gemv(char op, Matrix<T>& a, T alpha, Vector<T>& x, Vector<T>& y)
+template <class T> void model_gemv(char op, Matrix<T>& a, T alpha, Strided<T>& x, Strided<T>& y)
 {
     const bool unit = x.inc == 1 && y.inc == 1;
     const char l = letter<T>;
@@ -150,7 +150,7 @@ Steps steps(char type, bool packed, bool upper, bool unit)
 template <class T> T diagonal_times(T a, T t) { return a * t; }
 template <class T> Cx<T> diagonal_times(Cx<T> a, Cx<T> t) { return {a.re * t.re, a.re * t.im}; }
 
-template <class T> void model_symv(Matrix<T>& a, T alpha, Vector<T>& x, Vector<T>& y)
+template <class T> void model_symv(Matrix<T>& a, T alpha, Strided<T>& x, Strided<T>& y)
 {
     const bool upper = a.uplo == 'U', unit = x.inc == 1 && y.inc == 1;
     const Steps how = steps(letter<T>, a.form == a.packed, upper, unit);
@@ -198,7 +198,7 @@ template <class T, class Call, class Model> void check(const Storage& storage, c
     for (const auto& [incx, incy] : increments) {
         const auto step = [&] { return (shift = (shift * 5 + 3) % 64) / 4 % 4 * 4; };
         Matrix<T> a(storage, step());
-        Vector<T> x(op == 'N' ? a.n : a.m, incx, step()), y(op == 'N' ? a.m : a.n, incy, step());
+        Strided<T> x(op == 'N' ? a.n : a.m, incx, step()), y(op == 'N' ? a.m : a.n, incy, step());
         const std::vector<T> before = y.copy();
         const T alpha = number<T>();
         call(a, alpha, x, y);

@@ -33,7 +33,7 @@ template <class T, class A = T, class Call> void check(const Storage& storage, c
         if (incy == 0 && rows > 50) continue;  // beta to that power leaves the range
         for (const auto& [alpha, beta] : scalars) {
             Matrix<A> a(storage, address());
-            Vector<T> x(columns, incx, address()), y(rows, incy, address());
+            Strided<T> x(columns, incx, address()), y(rows, incy, address());
             for (int i = 0; i < rows && beta == 0; i++) y[i] = nan;
 
             std::vector<Wide> want;
@@ -136,8 +136,8 @@ TEST(Products, WithoutWorkMemory)
 {
     const int n = 5, one = 1;
     const Cx<double> alpha = 1, beta = 0;
-    Vector<double> a(n * n, 1, 0);
-    Vector<Cx<double>> x(n, 1, 0);
+    Strided<double> a(n * n, 1, 0);
+    Strided<Cx<double>> x(n, 1, 0);
     Cx<double> y[3][n];
     for (int k = 0; k < 3; k++) {
         memory::requests = 0, memory::left = k ? k - 1 : INT_MAX;  // none, the first, the second
@@ -155,12 +155,12 @@ template <class T> void check_gem2v(Routine gem2v)
         for (int inc : {1, -2}) {
             const Storage storage = {Storage::full, ' ', m, n, 0, 0, m + 1};
             check<T>(storage, 'N', [&](auto& a, auto& x, auto& y, T alpha, T beta) {
-                Vector<T> x2(a.m, inc, 0), y2(a.n, 1, 0);
+                Strided<T> x2(a.m, inc, 0), y2(a.n, 1, 0);
                 gem2v(&a.m, &a.n, &alpha, a.data(), &a.lda, x.data(), &x.inc, x2.data(), &x2.inc, &beta, y.data(),
                     &y.inc, y2.data(), &y2.inc);
             });
             check<T>(storage, 'C', [&](auto& a, auto& x, auto& y, T alpha, T beta) {
-                Vector<T> x1(a.n, 1, 0), y1(a.m, inc, 0);
+                Strided<T> x1(a.n, 1, 0), y1(a.m, inc, 0);
                 gem2v(&a.m, &a.n, &alpha, a.data(), &a.lda, x1.data(), &x1.inc, x.data(), &x.inc, &beta, y1.data(),
                     &y1.inc, y.data(), &y.inc);
             });
@@ -234,7 +234,7 @@ TEST(Products, ColumnRangesAddUp)
     const double alpha = 0.5, zero = 0;
     for (const char* uplo : {"U", "L"}) {
         Matrix<double> a({Storage::full, *uplo, n, n, 0, 0, n}, 0);
-        Vector<double> x(n, 1, 0), y(n, 1, 0);
+        Strided<double> x(n, 1, 0), y(n, 1, 0);
         std::vector<double> sum(n);
         for (const auto& [from, to] : {std::pair{1, 6}, {7, 7}, {8, 13}, {13, 12}}) {
             std::vector<double> part(n, 100);

@@ -19,7 +19,7 @@ template <class T> void check(Routine* routine, bool solve, const Shape& shape)
     for (int inc : {1, 1, 1, 2, -1, -3}) {
         const auto step = [&] { return (shift = (shift * 5 + 3) % 64) / 4 % 4 * 4; };
         Triangular<T> a(shape, step());
-        Vector<T> x(shape.n, inc, step());
+        Strided<T> x(shape.n, inc, step());
         std::vector<T> given, product(shape.n);
         for (int i = 0; i < shape.n; i++) given.push_back(x[i]);
         std::vector<Wide> want;
@@ -59,7 +59,7 @@ template <class T> void check_threads(Routine* routine, char uplo, char trans, i
 {
     const int n = 150;
     Triangular<T> a({Storage::full, uplo, trans, 'N', n}, 0);
-    Vector<T> x(n, inc, 0);
+    Strided<T> x(n, inc, 0);
     std::vector<T> y;
     for (int i = 0; i < n; i++) y.push_back(x[i]);
     const char diag = 'N';

@@ -35,7 +35,7 @@ template <class T> void check(Routine* routine, bool solve, std::initializer_lis
     for (const Case& c : cases) {
         for (int repeat = 0; repeat < 20; repeat++) {
             Triangular<T> a(c.shape, c.shift_a);
-            Vector<T> x(c.shape.n, c.inc, c.shift_x);
+            Strided<T> x(c.shape.n, c.inc, c.shift_x);
             std::vector<T> given;
             for (int i = 0; i < c.shape.n; i++) given.push_back(x[i]);
             a.call(routine, x.data(), c.inc);

@@ -19,7 +19,7 @@ template <class T, class Call> void check(const Storage& storage, bool rank_two,
     const auto address = [&] { return ++shift % 4 * 4; };
     for (const auto& [incx, incy] : increments) {
         Matrix<T> a(storage, address());
-        Vector<T> x(storage.m, incx, address()), y(storage.n, incy, address());
+        Strided<T> x(storage.m, incx, address()), y(storage.n, incy, address());
         // Columns without part in the update.
         for (int j : {1, 4}) {
             if (j < x.n && incx) x[j] = 0;
@@ -106,7 +106,7 @@ template <class T> void check_pieces(Routine syr, Routine syr_piece, Routine syr
         const Storage storage = {Storage::full, *uplo, n, n, 0, 0, lda};
         Matrix<T> a(storage, 0), b(storage, 4);
         memcpy(b.data(), a.data(), lda * n * sizeof(T));
-        Vector<T> x(n, 1, 0), y(n, 1, 8);
+        Strided<T> x(n, 1, 0), y(n, 1, 8);
         syr(uplo, &n, &alpha, x.data(), &one, a.data(), &lda);
         syr2(uplo, &n, &alpha, x.data(), &one, y.data(), &one, a.data(), &lda);
         for (const auto& [from, to] : {std::pair{0, 4}, {4, 6}, {6, 13}}) {
