@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/zqr.h"
+#include <atomic>
 #include <climits>
 #include <cstdlib>
 #include <cstring>
@@ -10,10 +11,10 @@
 
 namespace memory {
 
-inline int requests;        // since the test last set it to 0
-inline int held;            // blocks that were not given back
-inline size_t largest;      // request, in bytes
-inline int left = INT_MAX;  // so many more requests are granted; below 0 once one was refused
+inline std::atomic<int> requests;        // since the test last set it to 0
+inline std::atomic<int> held;            // blocks that were not given back
+inline std::atomic<size_t> largest;      // request, in bytes
+inline std::atomic<int> left = INT_MAX;  // so many more requests are granted; below 0 once one was refused
 
 } // namespace memory
 

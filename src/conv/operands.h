@@ -33,7 +33,7 @@ inline int* dense_steps(int rank, const int* shape, int* steps)
 template <class E> struct Grid {
     int rank;
     E* first;  // the element whose indices are all 0
-    int shape[max_rank], step[max_rank];
+    int shape[max_rank] = {}, step[max_rank] = {};
 
     // A negative step runs its dimension from the far end: `lowest` is where the memory begins.
     Grid(int rank, E* lowest, const int* lengths, const int* steps) : rank(rank), first(lowest)

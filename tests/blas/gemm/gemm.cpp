@@ -191,7 +191,7 @@ TYPED_TEST(Gemm, PackedByCaller)
                         packed_a ? panel_a : x.a.data(), packed_a ? &slice_a : &x.lda, packed_b ? panel_b : x.b.data(),
                         packed_b ? &slice_b : &x.ldb, &x.beta, x.c.data(), &x.ldc, order, &d);
                     memory::left = INT_MAX;
-                    EXPECT_EQ(result, memory ? 0 : memory::requests) << order;
+                    EXPECT_EQ(result, memory ? 0 : memory::requests.load()) << order;
                     EXPECT_TRUE(same(x.c, want)) << x << " order " << order << " entry " << entry << ' ' << memory;
                 }
 }
