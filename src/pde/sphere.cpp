@@ -57,7 +57,6 @@ template <class T, int pair> struct Sphere {
 
     int set_up_transforms(bool& warned) const
     {
-        if (unsigned(ipar[WARNINGS]) > 1) return fail(9, BAD_PARAMETER);
         lay_out(ipar);
         if ((warned = par[Q] < 0)) warn(10904, ipar, par);
         const int failed = set_up_axis(ipar, par, 0, np, pair, true, sines, cosines);

@@ -75,6 +75,19 @@ TEST(Reports, GoToALogFile)
     EXPECT_EQ(log.find(" " + rule + "\nZelto ZQR POISSON SOLVER ERROR: \nThe previous call"), 0u);
     EXPECT_NE(log.find("Cannot proceed with computations.\n " + rule + "\nZelto ZQR POISSON SOLVER WARNING: "), log.npos);
 
+    const std::string warning = logged("ZQR_Poisson_Library_Log.txt", [] {
+        const double zero = 0, one = 1, negative = -1;
+        const int n = 4;
+        double par[50], f[25] = {};
+        int ipar[125] = {}, stat;
+        DFTI_DESCRIPTOR_HANDLE sines = nullptr;
+        zqr_pdepl_r7v_d_init_sph_np(&zero, &one, &zero, &one, &n, &n, &negative, ipar, par, &stat);
+        ipar[2] = -1;
+        zqr_pdepl_r7v_d_commit_sph_np(f, &sines, ipar, par, &stat);
+        if (stat != 1) printf("status %d", stat);
+    });
+    EXPECT_EQ(warning.find(" " + rule + "\nZelto ZQR POISSON SOLVER WARNING: \nHelmholtz coefficient"), 0u);
+
     // Where none can be written, the report is lost and standard error says so.
     const Outcome o = fresh({}, [] {
         if (chdir("/proc/self")) abort();
