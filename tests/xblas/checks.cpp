@@ -8,7 +8,8 @@
 
 static std::string reports;
 
-ZQR_EXPORT void zqr_xblas_r7v_BLAS_error(const char* routine, int position, int value, const char* form)
+// As a program writes it, without a word on visibility.
+void zqr_xblas_r7v_BLAS_error(const char* routine, int position, int value, const char* form)
 {
     reports += std::string(routine) + ' ' + std::to_string(position) + ' ' + std::to_string(value) + (form ? form : "");
 }
