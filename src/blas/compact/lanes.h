@@ -4,8 +4,8 @@
 #pragma once
 
 #include "common/simd.h"
+#include <cmath>
 #include <type_traits>
-#include <xmmintrin.h>
 
 namespace zqr::compact {
 
@@ -85,28 +85,41 @@ ZQR_INLINE void reduce(int rows, int terms, M c, M a, M b, Adjust adjust, Finish
     });
 }
 
-// ---- Division. In single precision a register is divided by an estimate of the reciprocal and one step of Newton's.
+// ---- Division
 
-template <class V> ZQR_INLINE V quotient(V a, V b)
+template <class V> using Mask = decltype(V{} < V{});
+
+template <class V> ZQR_INLINE V magnitude(V a)
 {
-    if constexpr (std::is_same_v<V, Vector<float>>) {
-        const V r = (V)_mm_rcp_ps((__m128)b);
-        return a * ((r + r) - b * r * r);
-    } else return a / b;
+    if constexpr (std::is_floating_point_v<V>) return std::abs(a);
+    else return (V)((Mask<V>)a & ~(Mask<V>)-V{});
 }
 
-// The square of the divisor is not scaled.
-template <class V> ZQR_INLINE Cx<V> quotient(Cx<V> a, Cx<V> b)
-{
-    const V square = b.re * b.re + b.im * b.im;
-    a = a * conj(b);
-    return {quotient(a.re, square), quotient(a.im, square)};
-}
-template <class V> ZQR_INLINE V reciprocal(V a) { return quotient(V{} + 1, a); }
+// 1 / a as a fraction. The larger part of a divides the smaller one: a square might be too large or too small.
+template <class V> struct Inverse {
+    Cx<V> over;
+    V under;
+
+    ZQR_INLINE explicit Inverse(Cx<V> a)
+    {
+        const auto re_leads = magnitude(a.re) >= magnitude(a.im);
+        const V one = V{} + 1, large = re_leads ? a.re : a.im, small = re_leads ? a.im : a.re, ratio = small / large;
+        over = {re_leads ? one : ratio, -(re_leads ? ratio : one)};
+        under = large + small * ratio;
+    }
+};
+template <class V> ZQR_INLINE V reciprocal(V a) { return 1 / a; }
 template <class V> ZQR_INLINE Cx<V> reciprocal(Cx<V> a)
 {
-    const V square = a.re * a.re + a.im * a.im;
-    return {quotient(a.re, square), quotient(-a.im, square)};
+    const Inverse<V> b(a);
+    return {b.over.re / b.under, b.over.im / b.under};
+}
+template <class V> ZQR_INLINE V quotient(V a, V b) { return a / b; }
+template <class V> ZQR_INLINE Cx<V> quotient(Cx<V> x, Cx<V> a)
+{
+    const Inverse<V> b(a);
+    x = x * b.over;
+    return {x.re / b.under, x.im / b.under};
 }
 
 // Groups of `lanes` matrices, stored by `lines` columns that lie ld elements apart, or by rows.

@@ -36,9 +36,6 @@ template <class T> void report_size(int n, int format, Real<T>* work)
 
 // ---- Arithmetic of lanes
 
-template <class V> using Mask = decltype(V{} < V{});
-
-template <class V> ZQR_INLINE V magnitude(V a) { return (V)((Mask<V>)a & ~(Mask<V>)-V{}); }
 template <class V> ZQR_INLINE V larger(V a, V b) { return a > b ? a : b; }
 template <class V> ZQR_INLINE V smaller(V a, V b) { return a < b ? a : b; }
 
@@ -58,21 +55,5 @@ ZQR_INLINE Vector<float> root(Vector<float> a)
     return t * (r * t - 3) * -0.5f;
 }
 ZQR_INLINE Vector<double> root(Vector<double> a) { return (Vector<double>)_mm_sqrt_pd((__m128d)a); }
-
-// 1 / a; the larger part of a divides the smaller one first.
-template <class V, class Divide> ZQR_INLINE Cx<V> scaled_reciprocal(Cx<V> a, Divide divide)
-{
-    const auto re_leads = magnitude(a.re) >= magnitude(a.im);
-    const V large = re_leads ? a.re : a.im, small = re_leads ? a.im : a.re, t = divide(small, large);
-    const V d = large + small * t, one = divide(V{} + 1, d), other = divide(t, d);
-    return {re_leads ? one : other, -(re_leads ? other : one)};
-}
-
-// What a factorization multiplies by instead of dividing by a.
-template <class V> ZQR_INLINE V inverse(V a) { return reciprocal(a); }
-template <class V> ZQR_INLINE Cx<V> inverse(Cx<V> a)
-{
-    return scaled_reciprocal(a, [](V x, V y) { return x / y; });
-}
 
 } // namespace zqr::compact

@@ -8,27 +8,26 @@ namespace {
 template <class V> ZQR_INLINE V length(V a, V b)
 {
     a = magnitude(a), b = magnitude(b);
-    const V least = smaller(a, b), most = larger(a, b), t = quotient(least, most);
+    const V least = smaller(a, b), most = larger(a, b), t = least / most;
     return least == 0 ? most : root(t * t + 1) * most;
 }
 template <class V> ZQR_INLINE V length(Cx<V> a, V b)
 {
     const V re = magnitude(a.re), im = magnitude(a.im), most = larger(larger(re, im), b);
-    return most * root(square(quotient(re, most)) + square(quotient(im, most)) + square(quotient(b, most)));
+    return most * root(square(re / most) + square(im / most) + square(b / most));
 }
 
 // I - tau v v**H changes (alpha, x) to (beta, 0). v is (1, x / divisor), or (1, x factor) for complex numbers.
 template <class V> struct Reflector {
     V tau, divisor;
-    Reflector(V alpha, V beta) : tau(quotient(beta - alpha, beta)), divisor(alpha - beta) {}
-    V scale(V x) const { return quotient(x, divisor); }
+    Reflector(V alpha, V beta) : tau((beta - alpha) / beta), divisor(alpha - beta) {}
+    V scale(V x) const { return x / divisor; }
     static Mask<V> needless(V, V norm) { return norm == 0; }
 };
 template <class V> struct Reflector<Cx<V>> {
     Cx<V> tau, factor;
     Reflector(Cx<V> alpha, V beta)
-        : tau(quotient(beta - alpha.re, beta), quotient(-alpha.im, beta)),
-          factor(scaled_reciprocal(Cx<V>(alpha.re - beta, alpha.im), [](V x, V y) { return quotient(x, y); }))
+        : tau((beta - alpha.re) / beta, -alpha.im / beta), factor(reciprocal(Cx<V>(alpha.re - beta, alpha.im)))
     {
     }
     Cx<V> scale(Cx<V> x) const { return x * factor; }

@@ -15,7 +15,7 @@ void getrfnp(const int* layout, const int* rows, const int* columns, Real<T>* a,
         for (int j = 0; j < m && j < n; j++) {
             const auto across = a.transposed();
             reduce(n - j, j, across.from(j, j), across.from(j, 0), a.from(j, 0), as_is, as_is);
-            const auto r = inverse(a(j, j));
+            const auto r = reciprocal(a(j, j));
             reduce(m - 1 - j, j, a.from(j + 1, j), a.from(j + 1, 0), across.from(j, 0), as_is,
                    [=](auto e) { return e * r; });
         }
@@ -35,7 +35,7 @@ void getrinp(const int* layout, const int* order, Real<T>* a, const int* lda, Re
         const auto row = Batch<T>{work, lanes, 1, n, false}.template get<Vector<T>>(0, lane);
         // U becomes its inverse, column by column.
         for (int j = 0; j < n; j++) {
-            const E r = inverse(a(j, j));
+            const E r = reciprocal(a(j, j));
             for (int i = 0; i < j; i++) {
                 E sum = a(i, j) * a(i, i);
                 for (int k = i + 1; k < j; k++) sum += a(k, j) * a(i, k);

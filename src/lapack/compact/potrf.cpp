@@ -16,7 +16,7 @@ void potrf(const int* layout, const int* uplo, const int* order, Real<T>* a, con
         for (int j = 0; j < n; j++) {
             auto d = real(l(j, j));
             for (int k = 0; k < j; k++) d -= square(l(j, k));
-            const auto diagonal = with_real(l(j, j), root(d)), r = inverse(diagonal);
+            const auto diagonal = with_real(l(j, j), root(d)), r = reciprocal(diagonal);
             l.set(j, j, diagonal);
             reduce(n - 1 - j, j, l.from(j + 1, j), l.from(j + 1, 0), l.from(j, 0), [](auto e) { return conj(e); },
                    [=](auto e) { return e * r; });

@@ -162,6 +162,27 @@ TYPED_TEST(Compact, SolvesEveryTriangle)
                         for (int width : {0, 2, 5}) check_solve<TypeParam>({layout, side, uplo, trans, diag}, width);
 }
 
+// Whose squares are no numbers any more, or whose reciprocals are subnormal
+TYPED_TEST(Compact, DividesByLargeAndSmallNumbers)
+{
+    using T = TypeParam;
+    const int n = 1;
+    const T factor = 1;
+    const Real<T> large = std::numeric_limits<Real<T>>::max() / 2, small = std::numeric_limits<Real<T>>::min() / 2;
+    for (int width : {0, 5})
+        for (const char* side : {"L", "R"})
+            for (Real<T> size : {large, std::sqrt(large) * 8, std::sqrt(small) / 8, small})
+                for (Wide direction : {Wide(1), Wide(0.75, 1), Wide(-1, 0.5)}) {
+                    const int lanes = lanes_of<T>(width);
+                    const T d = narrow<T>(direction) * T(size);
+                    Batch<T> a{n, n, lanes, lanes, false}, b = a;
+                    a.fill([=](int, int, int) { return d; }), b.fill([=](int, int, int) { return d * T(0.5); });
+                    Names<T>::trsm("C", side, "L", "N", "N", &n, &n, &factor, a.data(), &a.ld, b.data(), &b.ld, &width,
+                                   &lanes);
+                    EXPECT_TRUE(near(b.get(0, 0, 0), Wide(0.5), 1)) << side << width << ' ' << size;
+                }
+}
+
 TYPED_TEST(Compact, SolveWithoutSystem)
 {
     using T = TypeParam;

@@ -66,8 +66,7 @@ TYPED_TEST(CompactLapack, FactorsWithoutPivoting)
             expect_product(a, std::min(m, n), [&](int q, int i, int k, int j) {
                 return k > i || k > j ? Wide(0) : (k == i ? Wide(1) : wide(lu.get(q, i, k))) * wide(lu.get(q, k, j));
             });
-            if (sizeof(T) == 4) return;
-            for (int q = 0; q < a.all(); q++)  // the others divide truly, so that every bit is known
+            for (int q = 0; q < a.all(); q++)
                 for (int k = 0; k < m && k < n; k++) {
                     const T r = zqr::scaled_reciprocal(a.get(q, k, k));
                     for (int i = k + 1; i < m; i++) {
