@@ -8,8 +8,8 @@ namespace {
 // Larger triangles are halved.
 template <class T> constexpr int most = is_complex<T> ? 32 : 64;
 
-// A result adds up its terms from the diagonal on, which itself comes last with A on the left. Then the sum is
-// multiplied by alpha.
+// A result adds up its terms from the diagonal on, which itself comes last with A on the left. Alpha multiplies a real B
+// before, but complex sums.
 template <class T, bool left> struct Product {
     const int order;
     const bool forward, unit;
@@ -43,9 +43,14 @@ template <class T, bool left> struct Product {
 
     template <int vectors> __attribute__((noinline)) void run()
     {
-        if (is_complex<T>)
-            for (int i = 0; i < order; i++)
-                for (int v = 0; v < vectors; v++) x[i].set(v, x[i].part[0][v]);
+        const auto by_alpha = [&](int i) __attribute__((always_inline)) {
+            const auto f = alpha.load();
+            for (int v = 0; v < vectors; v++) x[i].set(v, x[i].times(f, v));
+        };
+        for (int i = 0; i < order; i++) {
+            if (!is_complex<T>) by_alpha(i);
+            else for (int v = 0; v < vectors; v++) x[i].set(v, x[i].part[0][v]);
+        }
         const Factor<T>* next = factors;
         Vector<T> sum[vectors] = {};
         const auto add = [&](int, int k) __attribute__((always_inline)) {
@@ -57,12 +62,8 @@ template <class T, bool left> struct Product {
             else for (int v = 0; v < vectors; v++) sum[v] += x[i].part[0][v];
         };
         const auto finish = [&](int i) __attribute__((always_inline)) {
-            const auto f = alpha.load();
-            for (int v = 0; v < vectors; v++) {
-                x[i].set(v, sum[v]);
-                x[i].set(v, x[i].times(f, v));
-                sum[v] = Vector<T>{};
-            }
+            for (int v = 0; v < vectors; v++) x[i].set(v, sum[v]), sum[v] = Vector<T>{};
+            if (is_complex<T>) by_alpha(i);
         };
         for_results(diagonal, add, finish);
     }

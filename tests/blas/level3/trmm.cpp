@@ -191,6 +191,22 @@ TEST(Trmm, AlphaZeroClearsWithoutReading)
     }
 }
 
+// What A and B have in common may be too large or too small for a number.
+TEST(Trmm, AlphaMultipliesBFirst)
+{
+    const int n = 5;
+    const struct { float alpha, a, b; } factors[] = {{1e-20f, 1e25f, 1e15f}, {1e25f, 1e-25f, 1e-25f}};
+    for (auto [alpha, x, y] : factors)
+        for (const char* o : {"LUN", "LLT", "RLN", "RUT"})
+            for (bool packed : {false, true}) {
+                std::vector<float> a(packed ? n * (n + 1) / 2 : n * n, x), b(n * n, y);
+                if (packed) zqr_blas_r7v_xsptrmm(o, o + 1, o + 2, "N", &n, &n, &alpha, a.data(), b.data(), &n);
+                else zqr_blas_r7v_xstrmm(o, o + 1, o + 2, "N", &n, &n, &alpha, a.data(), &n, b.data(), &n);
+                const float most = *std::max_element(b.begin(), b.end());
+                EXPECT_NEAR(most / (alpha * y * x), n, 1e-5) << o << packed;
+            }
+}
+
 double fraction() { return rand() * 0x1p-31; }
 
 // The two sums of an even and an odd lane start with the terms of the pair itself.
