@@ -11,6 +11,7 @@ void add_trapezoid(const char* uplo, int m, int n, const T* a, int lda, T alpha,
 {
     const bool upper = is(uplo, 'U');
     if (!upper && !is(uplo, 'L')) return;
+    if (!upper) n = std::min(m, n);  // the columns that have rows
     const By<T> by_alpha = alpha, by_beta = beta;
     for (int j = 0; j < n; j++, a += lda) {
         const int from = upper ? 0 : j, rows = (upper ? std::min(j + 1, m) : m) - from;

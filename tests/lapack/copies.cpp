@@ -1,4 +1,5 @@
 #include "../blas/level2/operands.h"
+#include <climits>
 
 namespace {
 
@@ -32,6 +33,15 @@ TEST(Trapezoids, Sums)
 {
 #define CHECK(l, T) check_sums<T>(zqr_lapack_ps_r7v_##l##lacpy2, zqr_lapack_ps_r7v_##l##lacpy3);
     ZQR_SDCZ(CHECK)
+}
+
+TEST(Trapezoids, WithoutRowsNothingIsAdded)
+{
+    const int m = INT_MIN, n = 3, lda = 1;
+    const double a[n] = {}, one = 1;
+    double b = 5;
+    for (const char* uplo : {"U", "L"}) zqr_lapack_ps_r7v_dlacpy3(uplo, &m, &n, a, &lda, &one, &b, &one);
+    EXPECT_EQ(b, 5);
 }
 
 TEST(PackedSymmetric, Rank1Update)
