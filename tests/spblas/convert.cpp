@@ -27,15 +27,16 @@ TYPED_TEST_SUITE(Sparse, Types);
 
 constexpr int sizes[] = {0, 1, 2, 5, 9, 16}, unset = 99;
 
-// f(A, its CSR form with unordered rows, base of the other form) for square matrices, among them ones with empty rows
-template <class T, class F> void each_square(F f)
+// f(A, its CSR form with unordered rows, base of the other form) for square matrices, or wider ones, among them ones with
+// empty rows
+template <class T, class F> void each_matrix(F f, int more_columns = 0)
 {
     srand(1);
     for (int m : sizes)
         for (int share : {0, 15, 60, 100})
             for (int bases = 0; bases < 4; bases++) {
                 SCOPED_TRACE(testing::Message() << "order " << m << ", " << share << " %, bases " << bases);
-                const auto a = random_matrix<T>(m, m, share);
+                const auto a = random_matrix<T>(m, m + more_columns, share);
                 f(a, Csr<T>(a, bases & 1, false), bases >> 1);
                 if (testing::Test::HasFatalFailure()) return;
             }
@@ -44,7 +45,7 @@ template <class T, class F> void each_square(F f)
 TYPED_TEST(Sparse, ColumnsAndBack)
 {
     using T = TypeParam;
-    each_square<T>([](const Dense<T>& a, Csr<T> csr, int base) {
+    each_matrix<T>([](const Dense<T>& a, Csr<T> csr, int base) {
         const int m = a.rows, job[] = {0, csr.base, base, 0, 0, 1}, back[] = {1, csr.base, base, 0, 0, 1};
         Csr<T> csc(m, m, base, csr.entries()), again(m, m, csr.base, csr.entries());
         int info = unset;
@@ -61,7 +62,7 @@ TYPED_TEST(Sparse, ColumnsAndBack)
 TYPED_TEST(Sparse, CoordinatesAndBack)
 {
     using T = TypeParam;
-    each_square<T>([](const Dense<T>& a, Csr<T> csr, int base) {
+    each_matrix<T>([](const Dense<T>& a, Csr<T> csr, int base) {
         const int m = a.rows, count = csr.entries();
         std::vector<int> row(count), column(count);
         std::vector<T> values(count);
@@ -114,8 +115,8 @@ TYPED_TEST(Sparse, CoordinatesAndBack)
 TYPED_TEST(Sparse, BlocksAndBack)
 {
     using T = TypeParam;
-    each_square<T>([](const Dense<T>& a, Csr<T> csr, int base) {
-        const int m = a.rows;
+    const auto check = [](const Dense<T>& a, Csr<T> csr, int base) {
+        const int m = a.rows, n = a.columns;
         for (int lb : {1, 2, 3, 7}) {
             const int blocks = (m + lb - 1) / lb, ld = lb * lb + 2;
             int job[] = {0, csr.base, base, 0, 0, -1}, info = unset, count = unset;
@@ -132,30 +133,38 @@ TYPED_TEST(Sparse, BlocksAndBack)
             ASSERT_EQ(info, 2);
             convert(m, csr, values.data(), columns.data(), start.data(), ld);
             ASSERT_TRUE(info == 0 && start[blocks] == count + base);
-            Dense<T> seen(m, m);
+            Dense<T> seen(m, n);
             for (int i = 0; i < m; i++)
                 for (int q = start[i / lb] - base; q < start[i / lb + 1] - base; q++)
                     for (int c = 0; c < lb; c++) {
                         const int j = (columns[q] - base) * lb + c, r = i % lb;
                         const T value = values[q * ld + (base ? c * lb + r : r * lb + c)];
-                        if (j < m) seen(i, j) = value;
+                        if (j < n) seen(i, j) = value;
                         else ASSERT_TRUE(value == 0);
                     }
             ASSERT_TRUE(seen == a);
 
             for (int drop_zeros : {0, 1}) {
-                const int order = blocks * lb, entries = drop_zeros ? csr.entries() : count * lb * lb;
-                Csr<T> again(order, order, csr.base, entries);
+                const int entries = drop_zeros ? csr.entries() : count * lb * lb;
+                Csr<T> again(blocks * lb, n + lb, csr.base, entries);
                 int back[] = {1, csr.base, base, drop_zeros, 0, 1};
                 csrbsr<T>(back, &blocks, &lb, &ld, again.values.data(), again.index.data(), again.start.data(),
                           values.data(), columns.data(), start.data(), &info);
                 ASSERT_EQ(again.entries(), entries);
                 const auto dense = again.dense();
                 for (int i = 0; i < m; i++)
-                    for (int j = 0; j < m; j++) ASSERT_TRUE(dense(i, j) == a(i, j));
+                    for (int j = 0; j < n; j++) ASSERT_TRUE(dense(i, j) == a(i, j));
+                if (drop_zeros) continue;
+                Csr<T> structure(blocks * lb, n + lb, csr.base, entries);
+                back[5] = 0;
+                csrbsr<T>(back, &blocks, &lb, &ld, nullptr, structure.index.data(), structure.start.data(), nullptr,
+                          columns.data(), start.data(), &info);
+                ASSERT_TRUE(structure.index == again.index && structure.start == again.start);
             }
         }
-    });
+    };
+    each_matrix<T>(check);
+    each_matrix<T>(check, 20);
     const int job[] = {0, 0, 0, 0, 0, 1}, m = 1, zero = 0, ld = 100, huge = 46341 * 2;
     int start[] = {0, 1}, column[] = {0}, info = unset;
     TypeParam value[] = {1};
@@ -168,15 +177,15 @@ TYPED_TEST(Sparse, BlocksAndBack)
 TYPED_TEST(Sparse, DiagonalsAndBack)
 {
     using T = TypeParam;
-    each_square<T>([](const Dense<T>& a, Csr<T> csr, int base) {
-        const int m = a.rows, ld = m + 1;
+    const auto check = [](const Dense<T>& a, Csr<T> csr, int base) {
+        const int m = a.rows, n = a.columns, ld = m + 1;
         for (int fill : {0, 1, 10, 11})
             for (bool in_place : {false, true}) {
-                std::vector<int> distance(std::max(2 * m, 2));
+                std::vector<int> distance(m + n + 2);
                 int job[] = {0, csr.base, base, 0, 0, fill}, info = unset, count = 2;
-                distance[0] = 1, distance[1] = -20;  // the second one lies outside of all matrices
-                std::vector<T> values(std::max(2 * m, 2) * ld, T(5));
-                Csr<T> source = csr, rest(m, m, base, csr.entries());
+                distance[0] = 1, distance[1] = -40;  // the second one lies outside of all matrices
+                std::vector<T> values(distance.size() * ld, T(5));
+                Csr<T> source = csr, rest(m, n, base, csr.entries());
                 if (in_place) source.base = base;
                 Csr<T>& to = in_place ? source : rest;
                 csrdia<T>(job, &m, source.values.data(), source.index.data(), source.start.data(), values.data(), &ld,
@@ -186,34 +195,37 @@ TYPED_TEST(Sparse, DiagonalsAndBack)
                     continue;
                 }
                 ASSERT_EQ(info, unset);
-                Dense<T> seen = fill % 10 ? to.dense() : Dense<T>(m, m);
+                Dense<T> seen = fill % 10 ? to.dense() : Dense<T>(m, n);
                 std::vector<int> entries(count);
                 for (int d = 0; d < count; d++)
                     for (int i = 0; i < m; i++) {
                         const int j = i + distance[d];
-                        if (j < 0 || j >= m) continue;
+                        if (j < 0 || j >= n) continue;
                         seen(i, j) += values[i + d * ld];
                         entries[d] += !(a(i, j) == 0);
                     }
                 for (int i = 0; i < m; i++)
-                    for (int j = 0; j < m; j++) ASSERT_TRUE(seen(i, j) == (fill || j == i + 1 ? a(i, j) : T(0)));
+                    for (int j = 0; j < n; j++) ASSERT_TRUE(seen(i, j) == (fill || j == i + 1 ? a(i, j) : T(0)));
                 if (fill < 10) continue;
                 for (int d = 1; d < count; d++)  // long diagonals first, then lower ones
                     ASSERT_TRUE(entries[d - 1] > entries[d] ||
                                 (entries[d - 1] == entries[d] && distance[d - 1] < distance[d]));
+                if (n > m) continue;  // the way back knows square matrices only
                 Csr<T> again(m, m, csr.base, csr.entries());
                 job[0] = 1, job[5] = 0;
                 csrdia<T>(job, &m, again.values.data(), again.index.data(), again.start.data(), values.data(), &ld,
                           distance.data(), &count, nullptr, nullptr, nullptr, &info);
                 ASSERT_TRUE(again.dense() == a);
             }
-    });
+    };
+    each_matrix<T>(check);
+    each_matrix<T>(check, 20);
 }
 
 TYPED_TEST(Sparse, SkylineAndBack)
 {
     using T = TypeParam;
-    each_square<T>([](const Dense<T>& a, Csr<T> csr, int base) {
+    each_matrix<T>([](const Dense<T>& a, Csr<T> csr, int base) {
         const int m = a.rows;
         for (int upper : {0, 1}) {
             int job[] = {0, csr.base, base, upper, -1, 1}, info = unset;
@@ -321,7 +333,7 @@ TYPED_TEST(Sparse, DenseAndBack)
 // ---- Products and sums; all indices count from 1 here.
 
 struct Shape { int m, k, n; };
-constexpr Shape shapes[] = {{1, 1, 1}, {3, 5, 4}, {8, 8, 8}, {13, 7, 20}, {6, 30, 2}, {4, 0, 3}, {5, 6, 1}};
+constexpr Shape shapes[] = {{1, 1, 1}, {3, 5, 4}, {8, 8, 8}, {13, 7, 20}, {6, 30, 2}, {4, 0, 3}, {5, 6, 1}, {5, 6, 0}};
 
 // Runs compute(request, C, nzmax) as a caller would: at once with just enough room, with one entry too few, and as a
 // count that a second call fills. Results have the entries and order of the first way.
@@ -382,7 +394,7 @@ TYPED_TEST(Sparse, Products)
                 if (testing::Test::HasFatalFailure()) return;
 
                 const auto b2 = sc.dense();
-                for (int block : {1, 3, 50})
+                for (int block : {-1, 1, 3, 50})
                     for (bool in_order : {true, false}) {
                         SCOPED_TRACE(testing::Message() << "blocks of " << block);
                         const Csr<T> rows(a, 1, in_order);
@@ -394,7 +406,7 @@ TYPED_TEST(Sparse, Products)
                                             rows.index.data(), rows.start.data(), sc.values.data(), sc.index.data(),
                                             sc.start.data(), c.values.data(), c.index.data(), c.start.data(), &room,
                                             &threads, &info);
-                            EXPECT_LE(threads, std::max(k / block, 1));
+                            EXPECT_LE(threads, std::max(k / std::max(block, 1), 1));
                             return info;
                         });
                         // This one leaves out sums that are zero.

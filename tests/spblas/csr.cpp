@@ -7,8 +7,8 @@
 namespace zqr::spblas {
 namespace {
 
-// With gaps between the rows, positions that count from 5 and, unless sorted, rows out of order within themselves. Without gaps
-// positions count from 0, and there is one more start.
+// With gaps between the rows, positions that count from 5, empty rows that end before they start and, unless sorted, rows out of
+// order within themselves. Without gaps positions count from 0, and there is one more start.
 template <class T> struct Compressed {
     std::vector<T> values;
     std::vector<int> columns, starts, ends;
@@ -25,7 +25,8 @@ template <class T> struct Compressed {
                 values.push_back(a(i, j));
                 columns.push_back(j + base);
             }
-            ends.push_back(5 * gap + (int)values.size());
+            const int end = 5 * gap + (int)values.size();
+            ends.push_back(end > starts.back() ? end : end - gap * (1 + rand() % 3));
             values.resize(values.size() + gap, T(NAN));
             columns.resize(columns.size() + gap, -1000000);
         }
@@ -77,6 +78,17 @@ template <class T> void csr_mvout_seq(const Kernel& kernel)
     for (int m : {0, 1, 17}) {
         const Dense<T> stored = scattered<T>(m, m), a = applied(described(stored, l), l);
         const Compressed<T> rows(stored, l.first_index());
+        if (l.structure == 'd' && !l.unit() && m) {
+            // Of a higher matrix, y has no more than the rows of the diagonal.
+            const int height = m + 3;
+            const Compressed<T> tall(scattered<T>(height, m), l.first_index());
+            const auto x = small_integers<T>(height);
+            const T one = T(1), zero = T(0);
+            std::vector<T> y(m, T(NAN));
+            call(&height, &m, &one, tall.values.data(), tall.columns.data(), tall.starts.data(), tall.ends.data(), x.data(),
+                 y.data(), &zero);
+            for (const T& sum : y) EXPECT_TRUE(sum == sum);
+        }
         const auto x = small_integers<T>(m);
         const T alpha = small_integer<T>(), none = T(0);
         for (T beta : {small_integer<T>(), none}) {

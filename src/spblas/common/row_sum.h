@@ -40,7 +40,10 @@ ZQR_INLINE Numbers<T, width> add_terms(int n, Numbers<T, width> sum, Term term)
         }
     };
     if constexpr (order == Order::pairs) add_pairs(n);
-    if constexpr (order == Order::whole_eights || (order == Order::eights && is_complex<T>)) add_pairs(n & ~7);
+    if constexpr (order == Order::whole_eights || (order == Order::eights && is_complex<T>)) {
+        if (n < 1) return sum;  // a row may end before it starts
+        add_pairs(n & ~7);
+    }
     if constexpr (order == Order::eights && is_complex<T>) add_pairs(n & 7);
     if constexpr (order == Order::eights && !is_complex<T>) {
         if (n >= 8) {

@@ -61,6 +61,15 @@ void csr_coo(const int* job, const int* rows, T* a, int* ja, int* ia, int* nnz, 
     if (job[0] == 2) sort_rows(&first, &n, ia, ja, a);
 }
 
+// How many columns a matrix of m rows uses, or m if they are fewer.
+int reach(int m, const int* ja, const int* ia, int base)
+{
+    int columns = m;
+    if (m > 0)
+        for (int p = ia[0] - base, end = ia[m] - base; p < end; p++) columns = std::max(columns, ja[p] - base + 1);
+    return columns;
+}
+
 template <class T>
 void csr_bsr(const int* job, const int* rows, const int* size, const int* stride, T* a, int* ja, int* ia, T* b, int* jb,
              int* ib, int* info)
@@ -69,15 +78,16 @@ void csr_bsr(const int* job, const int* rows, const int* size, const int* stride
     const auto in_block = [=](int i, int j) { return block_base ? j * lb + i : i * lb + j; };
     *info = 0;
     if (job[0]) {
+        const bool values = job[5], drops_zeros = job[3] == 1;
         int k = 0, row = 0;
         ia[0] = base;
         for (int i = 0; i < m; i++)
             for (int r = 0; r < lb; r++) {
                 for (int q = ib[i] - block_base; q < ib[i + 1] - block_base; q++)
                     for (int c = 0; c < lb; c++) {
-                        const T value = b[q * ld + in_block(r, c)];
-                        if (job[3] == 1 && value == 0) continue;
-                        if (job[5]) a[k] = value;
+                        const T* value = b + q * ld + in_block(r, c);
+                        if (drops_zeros && *value == 0) continue;
+                        if (values) a[k] = *value;
                         ja[k++] = (jb[q] - block_base) * lb + c + base;
                     }
                 ia[++row] = base + k;
@@ -90,7 +100,7 @@ void csr_bsr(const int* job, const int* rows, const int* size, const int* stride
     }
     // The number, from 1, that each block column has in the row of blocks. Counting needs room for their list too.
     const bool count_only = job[5] == -1, values = job[5] > 0;
-    const int columns = (m - 1) / lb + 1;
+    const int columns = (reach(m, ja, ia, base) - 1) / lb + 1;
     const Work<int> number(uint64_t(columns) * (1 + count_only));
     *info = !number ? -1 : int64_t(lb) * lb > ld ? 2 : 0;
     if (*info) return;
@@ -139,7 +149,8 @@ void csr_dia(const int* job, const int* order, T* a, int* ja, int* ia, T* b, con
         }
         return;
     }
-    const uint64_t distances = 2 * uint64_t(m) - 1;
+    const int columns = reach(m, ja, ia, base);
+    const uint64_t distances = uint64_t(m) - 1 + columns;
     const Work<int> work(m < 1 ? 0 : distances);
     if (m < 1 || !work) {
         *info = -1;
@@ -151,7 +162,7 @@ void csr_dia(const int* job, const int* order, T* a, int* ja, int* ia, T* b, con
         for (int i = 0; i < m; i++)
             for (int p = ia[i] - base; p < ia[i + 1] - base; p++) by_distance[ja[p] - base - i]++;
         int count = 0;
-        for (int t = 1 - m; t < m; t++)
+        for (int t = 1 - m; t < columns; t++)
             if (by_distance[t]) distance[count++] = t;
         std::sort(distance, distance + count, [=](int s, int t) {
             return by_distance[s] != by_distance[t] ? by_distance[s] > by_distance[t] : s < t;
@@ -161,7 +172,7 @@ void csr_dia(const int* job, const int* order, T* a, int* ja, int* ia, T* b, con
     std::fill_n(+work, distances, -1);
     for (int d = *diagonals; d-- > 0;) {
         std::fill_n(b + d * ld, ld, T(0));
-        if (distance[d] > -m && distance[d] < m) by_distance[distance[d]] = d;
+        if (distance[d] > -m && distance[d] < columns) by_distance[distance[d]] = d;
     }
     const int rest_base = job[2];
     const bool keep_rest = fill % 10;

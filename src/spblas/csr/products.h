@@ -26,10 +26,11 @@ template <class T, Letters l>
 void csr_mvout_par(const int* first, const int* last, const int*, const int* k, const T* alpha, const T* val, const int* indx,
                    const int* pntrb, const int* pntre, const T* x, T* y, const T* beta)
 {
-    constexpr Uses use = uses(l);
+    // What is on the diagonal counts as mirrored: other rows leave y alone, which may end before them.
+    constexpr Uses use = l.structure == 'd' ? Uses{Uses::none, uses(l).row, false} : uses(l);
     constexpr Rounding rounding = vector_rounding(l);
     Old<T> old(*beta);
-    if (use.by_column() || l.structure == 'd') {
+    if (use.by_column()) {
         scale(*beta, y, 0, 1, *k);
         old.kind = Old<T>::kept;
     }

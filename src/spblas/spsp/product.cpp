@@ -70,7 +70,8 @@ void multiply_transposed(const int* conjugated, const int* rows, const int* c_ro
                          const int* ia, const T* b, const int* jb, const int* ib, T* c, int* jc, int* ic,
                          const int* nzmax, int* threads, int* info)
 {
-    const int m = *rows, k = *c_rows, blocks = ascend(m, ja, ia) ? std::max(k / *block, 1) : 1;
+    const int m = *rows, k = *c_rows, width = std::max(*block, 1);
+    const int blocks = ascend(m, ja, ia) ? std::max(k / width, 1) : 1;
     const Work<int> next(m);
     *info = next ? 0 : -1;
     if (!next) return;
@@ -79,11 +80,11 @@ void multiply_transposed(const int* conjugated, const int* rows, const int* c_ro
     ic[0] = 1;
     int before = 0;
     for (int i = 0; i < blocks; i++) {
-        const int first = i * *block + 1, last = i + 1 < blocks ? first + *block - 1 : k;
+        const int first = i * width + 1, last = i + 1 < blocks ? first + width - 1 : k;
         const auto multiply_block = [&](const int* start, const int* block_columns, const T* values) {
-            const int one = 1, width = last - first + 1;
+            const int one = 1, height = last - first + 1;
             int status;
-            multiply_rows(&one, &width, columns, request, sort, values, block_columns, start, b, jb, ib, c, jc,
+            multiply_rows(&one, &height, columns, request, sort, values, block_columns, start, b, jb, ib, c, jc,
                           ic + first - 1, nzmax, &before, threads, &status);
             return status;
         };
@@ -128,7 +129,7 @@ void multiply_densely(const int* conjugated, const int* rows, const int* c_rows,
                       const int* block, const T* a, const int* ja, const int* ia, const T* b, const int* jb,
                       const int* ib, T* c, int* jc, int* ic, const int* nzmax, int* info)
 {
-    const int m = *rows, k = *c_rows, n = *columns, ld = ascend(m, ja, ia) ? std::min(*block, k) : k;
+    const int m = *rows, k = *c_rows, n = *columns, ld = ascend(m, ja, ia) ? std::min(std::max(*block, 1), k) : k;
     const bool only_count = *request == count;
     const Work<int> next(m), marks(only_count ? uint64_t(n) * ld : 0);
     const Work<T> sums(only_count ? 0 : uint64_t(n) * ld);

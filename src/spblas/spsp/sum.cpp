@@ -58,7 +58,7 @@ void add_transposed(const int* conjugated, const int* rows, const int* columns, 
     const int m = *rows, n = *columns;
     sort(1, *which, *request, m, ja, ia, a);
     sort(2, *which, *request, n, jb, ib, b);
-    const int width = ascend(n, jb, ib) ? std::min(*block, m) : m;
+    const int width = ascend(n, jb, ib) ? std::min(std::max(*block, 1), m) : m;
     const Work<int> next(n);
     *info = next ? 0 : -1;
     if (!next) return;
