@@ -36,7 +36,7 @@ Handle create(const Case& c, bool only_main = false)
     auto* node = (DftNode*)h;
     node->thread_limit = c.threads;
     static const BackendRecord* list[3];
-    while (node->backend_list[1]) node->backend_list++;
+    while ((*node->backend_list)->detach) node->backend_list++;
     list[1] = *node->backend_list;
     list[0] = only_main ? list[1] : &c.record;
     node->backend_list = list;
@@ -143,6 +143,27 @@ TEST(Backends, AgreeWithTheMainOne)
     for (const Case& c : cases) {
         SCOPED_TRACE(&c - cases);
         c.precision == D ? compare_with_main<double>(c) : compare_with_main<float>(c);
+    }
+}
+
+// Too long for the main one, however the descriptor was created.
+TEST(Backends, LongRealLines)
+{
+    const int n = 18'000'000;
+    std::vector<double> x(n + 2);
+    for (bool line : {false, true}) {
+        Handle h;
+        ASSERT_EQ(line ? DftiCreateDescriptor_d_1d(&h, R, n) : DftiCreateDescriptor(&h, D, R, 1, n), 0);
+        complex_spectrum(h);
+        ASSERT_EQ(DftiCommitDescriptor(h), 0);
+        std::fill(x.begin(), x.end(), 0);
+        x[n / 4] = 1;
+        ASSERT_EQ(DftiComputeForward(h, x.data()), 0);
+        for (int k : {0, 1, 2, 3, n / 2 - 1}) {
+            EXPECT_NEAR(x[2 * k], k % 2 ? 0 : 1 - k % 4, 1e-14) << k;
+            EXPECT_NEAR(x[2 * k + 1], k % 2 ? k % 4 - 2 : 0, 1e-14) << k;
+        }
+        DftiFreeDescriptor(&h);
     }
 }
 

@@ -34,6 +34,8 @@ int zqr_dft_r7v_zzd1_nd_out_par(const Z*, Z*, const Share*, const int*, DftNode*
 int zqr_dft_r7v_z2_nd_par(Z*, const Share*, DimensionKernel, DimensionKernel, DftNode*, void*);
 int zqr_dft_r7v_z1_nd_par(Z*, const Share*, const int*, DftNode*, DimensionKernel, DftNode*, void*);
 
+void zqr_dft_r7v_gather_s_s(int, int, float*, int, const float*, int, int);
+void zqr_dft_r7v_scatter_d_d(int, int, const double*, int, double*, int, int);
 void zqr_dft_r7v_gather_c_c(int, int, C*, int, const C*, int, int);
 void zqr_dft_r7v_gather_d_z(int, int, Z*, int, const double*, int, int);
 void zqr_dft_r7v_scatter_s_c(int, int, const C*, int, float*, int, int);
@@ -244,7 +246,12 @@ TEST(Moves, Kinds)
     zqr_dft_r7v_gather_dd_dd(2, 2, re, im, 2, x, x + 20, 5, 1);
     EXPECT_EQ((std::vector<double>{re[0], re[1], re[2], re[3], im[3]}), (std::vector<double>{0, 5, 1, 6, 26}));
 
-    const int one = 1, three = 3, zero = 0, seven = 7;
+    const int one = 1, three = 3, zero = 0, seven = 7, none = -1;
+    // Nothing moves.
+    zqr_dft_r7v_gather_s_s(none, 4, nullptr, 9, nullptr, 5, 1);
+    zqr_dft_r7v_scatter_d_d(none, 4, nullptr, 9, nullptr, 5, 1);
+    zqr_dft_r7v_dft_row_ddcopy_6(x, &seven, &none, 2, nullptr);
+
     zqr_dft_r7v_dft_row_ddcopy_6(x, &seven, &one, 2, re);  // also a single row
     for (int j = 0; j < 6; j++) EXPECT_EQ(re[2 * j], x[j]);
     const C block[5] = {C(1, 2), C(3, 4), C(5, 6), C(7, 8), C(9, 10)};

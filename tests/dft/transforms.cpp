@@ -360,6 +360,23 @@ TEST(Transforms, Real)
     }
 }
 
+// The reals of a line are shorter than its spectrum: the number behind them becomes 0.
+template <class T> void check_rest(int n)
+{
+    DFTI_DESCRIPTOR_HANDLE h;
+    ASSERT_EQ(DftiCreateDescriptor(&h, sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE, DFTI_REAL, 1, n), 0);
+    DftiSetValue(h, DFTI_BACKWARD_SCALE, 0.5);
+    ASSERT_EQ(DftiCommitDescriptor(h), 0);
+    std::vector<T> x(n + 2, 1);
+    EXPECT_EQ(DftiComputeBackward(h, x.data()), 0);
+    EXPECT_EQ(x[n], 0) << n;
+    DftiFreeDescriptor(&h);
+}
+TEST(Transforms, NothingIsLeftOfSpectra)
+{
+    for (int n : {6, 7, 10, 24, 62, 100}) check_rest<double>(n), check_rest<float>(n);
+}
+
 // By several threads, with uneven shares of planes, rows and columns, and more threads than planes.
 TEST(Transforms, Shared)
 {

@@ -29,9 +29,9 @@ template <class Step> ZQR_INLINE void for_each_element(int n, int m, int stride,
 
 // Lines that are neighbours are the columns of a matrix. Registers turn one of reals: a third of the time of planes of
 // floats.
-template <class Element, class Unit> constexpr bool turns(int m, int stride, int dist)
+template <class Element, class Unit> constexpr bool turns(int n, int m, int stride, int dist)
 {
-    return std::is_same_v<Element, Unit> && !is_complex<Element> && m > 1 && stride > 0 && dist == 1;
+    return std::is_same_v<Element, Unit> && !is_complex<Element> && n > 0 && m > 1 && stride > 0 && dist == 1;
 }
 template <class T> void turn(int rows, int columns, const T* from, int step, T* to, int to_step)
 {
@@ -42,7 +42,7 @@ template <class T> void turn(int rows, int columns, const T* from, int step, T* 
 template <class Element, class Unit = Element>
 void gather_lines(int n, int m, Element* rows, int pitch, const Unit* lines, int stride, int dist)
 {
-    if (turns<Element, Unit>(m, stride, dist)) return turn(n, m, (const Element*)lines, stride, rows, pitch);
+    if (turns<Element, Unit>(n, m, stride, dist)) return turn(n, m, (const Element*)lines, stride, rows, pitch);
     for_each_element(n, m, stride, dist, [=](int i, int v) __attribute__((always_inline)) {
         memcpy(rows + v * pitch + i, lines + v * dist + i * stride, sizeof(Element));
     });
@@ -51,7 +51,7 @@ void gather_lines(int n, int m, Element* rows, int pitch, const Unit* lines, int
 template <class Element, class Unit = Element>
 void scatter_lines(int n, int m, const Element* rows, int pitch, Unit* lines, int stride, int dist)
 {
-    if (turns<Element, Unit>(m, stride, dist)) return turn(m, n, rows, pitch, (Element*)lines, stride);
+    if (turns<Element, Unit>(n, m, stride, dist)) return turn(m, n, rows, pitch, (Element*)lines, stride);
     for_each_element(n, m, stride, dist, [=](int i, int v) __attribute__((always_inline)) {
         memcpy(lines + v * dist + i * stride, rows + v * pitch + i, sizeof(Element));
     });

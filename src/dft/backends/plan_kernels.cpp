@@ -59,7 +59,7 @@ template <class T, bool backward> int real_kernel(void* in, void* out, DftNode* 
     const RealPrimitive primitive = perm ? real_primitives[wide][perm_order][backward] : d->real_primitives[wide][backward];
     const int status = primitive(in, out, d->*plan_kinds[real_plan][wide].slot, work);
     T* x = (T*)out;
-    if (backward && !perm && d->packed_format == DFTI_CCS_FORMAT && leaves_spectrum(d, in, out)) x[d->length] = 0;
+    if (backward) clear_rest(d, in, x);
     const T scale = commit_scale<T, backward>(d);
     // The imaginary part of the last value of an even length is 0.
     if (scale != 1) signal::scale(x, d->length + (!backward && is_ccs(d)), scale);

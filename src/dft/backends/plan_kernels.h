@@ -46,5 +46,9 @@ inline bool leaves_spectrum(const DftNode* d, const void* in, const void* out)
 {
     return d->placement == DFTI_INPLACE && in == out;
 }
+template <class T> void clear_rest(const DftNode* d, const void* in, T* out)
+{
+    if (d->packed_format == DFTI_CCS_FORMAT && leaves_spectrum(d, in, out)) out[d->length] = 0;
+}
 
 } // namespace zqr::dft

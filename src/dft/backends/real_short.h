@@ -64,8 +64,10 @@ template <class T, int n> int backward_line(void* in, void* out, DftNode* d, voi
     if constexpr (m % 2 == 0) c[m / 2] = conjugate(load1(pairs_of + m / 2)) * (2 * scale);
     synthesise<m>(c, s, x);
     unroll<m>([&](auto j) ZQR_LAMBDA { store1(to + (m - j) % m, x[j]); });
-    // What is left of the spectrum is scaled too.
-    if (at.middle == n && leaves_spectrum(d, in, out) && scale != 1) to[m] = {to[m].re * scale, to[m].im * scale};
+    // Powers of two scale what is left of the spectrum.
+    if constexpr ((n & (n - 1)) != 0) clear_rest(d, in, (T*)out);
+    else if (at.middle == n && leaves_spectrum(d, in, out) && scale != 1)
+        to[m] = {to[m].re * scale, to[m].im * scale};
     return 0;
 }
 
