@@ -148,6 +148,8 @@ TEST(Spheres, RefuseWhatTheyCannotDo)
     EXPECT_EQ(commit(0, 4, pi, q), -100);
     EXPECT_EQ(commit(8, 0, pi, q), -100);
     EXPECT_EQ(commit(8, 4, 0, q), -100);
+    zqr_pdepl_r7v_free_sph_p(&sines, &cosines, ipar, &stat);  // a refused angle comes after the transforms
+    EXPECT_EQ(stat, 0);
     EXPECT_EQ(commit(2, 4, pi, q), -1000);
     EXPECT_EQ(commit(8, 4, pi, q, 5), -10000);
     EXPECT_EQ(commit(8, 4, pi, q, 9), -100) << "nothing to keep";

@@ -33,6 +33,9 @@ TEST(Fork, ChildCanDetectTheProcessor)
 
 TEST(Fork, ChildCanAllocate)
 {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the sanitizer's own allocator may keep a lock that another thread held";
+#endif
     std::atomic<bool> done = false;
     const auto busy = [] { zqr_serv_deallocate(zqr_serv_allocate(1 << 20, 64)); };
     std::thread other([&] { while (!done) busy(); });
