@@ -1,7 +1,7 @@
 // Products of sparse matrices: the operands are brought into the order that the row kernels want, which then run twice,
 // once to count and once to fill.
 #include "sparse/common.h"
-#include "sparse/products/rows.h"
+#include "sparse/products/product.h"
 #include "sparse/services.h"
 #include "spblas/convert/lines.h"
 #include <climits>
@@ -92,6 +92,14 @@ int multiply(int operation, int rows, int columns, int b_columns, Rows<T> a, Row
         a = t;
         rows = columns;
     }
+    Matrix<T> c;
+    if (multiply_at_once(rows, b_columns, a, b, c.start, c.columns, c.values)) {
+        *values = c.values.release();
+        *indices = c.columns.release();
+        *start = c.start.release();
+        return SPARSE_SUCCESS;
+    }
+    c = {};
     return form<T>(
         rows, b_columns, [=](int* marker, int* row_nnz) { count(marker, 0, rows, 0, 0, a, b, row_nnz); },
         [=](int* marker, Result<T> c) { fill(marker, 0, rows, 0, 0, a, b, c); }, 1, values, indices, start);

@@ -1,4 +1,5 @@
 #include "../sparse/matrices.h"
+#include "sparse/products/rows.h"
 #include "tests/memory.h"
 #include <algorithm>
 #include <cmath>
@@ -477,6 +478,24 @@ TYPED_TEST(Sparse, Sums)
                     });
                 if (testing::Test::HasFatalFailure()) return;
             }
+}
+
+// Rows in two passes, as for callers that size C themselves. A row keeps its columns in the order of their first terms.
+TEST(RowKernels, CountAndFill)
+{
+    const int ja[] = {2, 1, 1}, starts_a[] = {1, 3}, ends_a[] = {3, 4}, jb[] = {3, 0, 3}, ib[] = {0, 2, 3};
+    const double a[] = {2, 3, 5}, b[] = {10, 20, 30};
+    const sparse::Rows<double> rows_a = {1, a, ja, starts_a, ends_a}, rows_b = {0, b, jb, ib, ib + 1};
+    int marker[] = {-1, -1, -1, -1}, counts[3] = {}, columns[4];
+    double values[4];
+    sparse::zqr_sparse_d_csr__g_n_spmm_notr_row_struct_i4_r7v(marker, 0, 2, 0, 0, rows_a, rows_b, counts);
+    EXPECT_TRUE(counts[1] == 2 && counts[2] == 2);
+    const int ic[] = {1, 3};
+    std::fill_n(marker, 4, -1);
+    sparse::zqr_sparse_d_csr__g_n_spmm_notr_row_i4_r7v(marker, 0, 2, 0, 0, rows_a, rows_b, {1, values, columns, ic});
+    EXPECT_EQ(std::vector(columns, columns + 4), (std::vector{4, 1, 4, 1}));
+    EXPECT_EQ(std::vector(values, values + 4), (std::vector{90., 60., 50., 100.}));
+    EXPECT_EQ(std::vector(marker, marker + 4), std::vector(4, -1));
 }
 
 // Calls compute(info) with more and more memory, until it is enough.

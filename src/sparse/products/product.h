@@ -1,0 +1,107 @@
+// C = A B in a hurry: one walk over the rows finds the columns of C, the other adds up. Neither has a branch that depends on
+// where the entries are, and C is not counted first. That takes more memory than the row kernels do.
+#pragma once
+
+#include "common/simd.h"
+#include "sparse/common.h"
+#include "sparse/products/rows.h"
+#include <algorithm>
+
+namespace zqr::sparse {
+
+// Both walks need all registers there are: bases are taken off the arrays beforehand.
+template <class T> struct Terms {
+    int rows;
+    const T* a;
+    const int *a_columns, *a_starts, *a_ends;
+    const T* b;
+    const int *b_columns, *b_starts, *b_ends;
+
+    Terms(int rows, const Rows<T>& a, const Rows<T>& b)
+        : rows(rows), a(a.values - a.base), a_columns(a.columns - a.base), a_starts(a.starts), a_ends(a.ends),
+          b(b.values - b.base), b_columns(b.columns - b.base), b_starts(b.starts - a.base), b_ends(b.ends - a.base)
+    {
+    }
+
+    // How many C can have, if each of its rows has one entry for each column at most
+    int64_t entries(int columns) const
+    {
+        int64_t sum = 0;
+        for (int i = 0; i < rows; i++) {
+            int64_t terms = 0;
+            for (int p = a_starts[i]; p < a_ends[i]; p++) terms += std::max(b_ends[a_columns[p]] - b_starts[a_columns[p]], 0);
+            sum += std::min<int64_t>(terms, columns);
+        }
+        return sum;
+    }
+
+    // Lists the columns of each row of C in the order in which its terms have them. Those that are there already are written
+    // behind the others, and then overwritten. `row_of` has no row of C at first.
+    __attribute__((noinline)) void find_columns(int* row_of, int* start, int* found) const
+    {
+        int* to = found;
+        start[0] = 0;
+        for (int i = 0; i < rows; i++) {
+            for (int p = a_starts[i], last = a_ends[i]; p < last; p++) {
+                const int k = a_columns[p];
+                for (const int *at = b_columns + b_starts[k], *end = b_columns + b_ends[k]; at < end; at++) {
+                    const int column = *at;
+                    *to = column;
+                    to += row_of[column] != i;
+                    row_of[column] = i;
+                }
+            }
+            start[i + 1] = to - found;
+        }
+    }
+
+    // `sums` has a zero for each column: -0, which leaves no trace in what is added to it.
+    __attribute__((noinline)) void add_up(T* sums, T zero, const int* start, const int* columns, T* values) const
+    {
+        for (int i = 0; i < rows; i++) {
+            for (int p = a_starts[i], last = a_ends[i]; p < last; p++) {
+                const int k = a_columns[p];
+                const T factor = a[p], *value = b + b_starts[k];
+                const Pack<T> factors = all(factor);
+                for (const int *at = b_columns + b_starts[k], *end = b_columns + b_ends[k]; at < end; at++, value++) {
+                    T* const sum = sums + *at;
+                    // Complex numbers are quicker in whole registers, real ones slower.
+                    if constexpr (is_complex<T>) store1(sum, load1(sum) + load1(value) * factors);
+                    else *sum += *value * factor;
+                }
+            }
+            for (int p = start[i], last = start[i + 1]; p < last; p++) values[p] = std::exchange(sums[columns[p]], zero);
+        }
+    }
+};
+
+// False if there is no memory for it.
+template <class T>
+bool multiply_at_once(int rows, int columns, const Rows<T>& a, const Rows<T>& b, Array<int>& start, Array<int>& indices,
+                      Array<T>& values)
+{
+    const Terms<T> terms(rows, a, b);
+    const int64_t most = terms.entries(columns);
+    start = allocate<int>(rows + int64_t(1));
+    indices = allocate<int>(most + 1);
+    const auto row_of = allocate<int>(columns);
+    const auto sums = allocate<T>(columns);
+    if (!start || !indices || !row_of || !sums) return false;
+    std::fill_n(row_of.get(), columns, -1);
+    terms.find_columns(row_of.get() - b.base, start.get(), indices.get());
+    const int count = start[rows];
+    if (most > count + count / 8) {  // A copy costs little beside so many sums.
+        const auto found = std::exchange(indices, allocate<int>(count));
+        if (!indices) return false;
+        std::copy_n(found.get(), count, indices.get());
+    }
+    values = allocate<T>(count);
+    if (!values) return false;
+    const T zero = -T(0);
+    std::fill_n(sums.get(), columns, zero);
+    terms.add_up(sums.get() - b.base, zero, start.get(), indices.get(), values.get());
+    for (int p = 0; b.base && p < count; p++) indices[p] -= b.base;
+    return true;
+}
+
+} // namespace zqr::sparse
