@@ -87,7 +87,7 @@ void measure(const Family& family)
     const size_t limits = rows.size();
     family.rows();
     for (Row& r : rows) {
-        r.call();
+        if (sample(r) > 0.1) continue;  // long enough, though cold
         while (r.calls < (1 << 24) && sample(r) * r.calls < 2e-3) r.calls *= 2;
     }
     const int rounds = getenv("BENCH_ROUNDS") ? atoi(getenv("BENCH_ROUNDS")) : 15;

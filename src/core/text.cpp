@@ -102,10 +102,10 @@ ZQR_EXPORT int zqr_serv_fprintf_stderr_s(const char* format, ...)
 
 ZQR_EXPORT void zqr_serv_exit(int code) { exit(code); }
 
-// Callers go on without the memory: more slowly, or, after check_ptr, not at all.
+// After the warning most callers go on without the memory, after the error none does.
 ZQR_EXPORT int zqr_serv_check_ptr_and_warn(const void* block, const char* routine)
 {
-    if (!block) fprintf(stderr, "Zelto ZQR WARNING: no work memory for %s, a slower path is taken.\n", routine);
+    if (!block) fprintf(stderr, "Zelto ZQR WARNING: no work memory for %s.\n", routine);
     return !block;
 }
 

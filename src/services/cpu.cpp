@@ -84,6 +84,12 @@ int allowed_instructions()
     return allowed;
 }
 
+void report_missing(Feature feature)
+{
+    zqr_serv_print(0, 1210, 0);
+    zqr_serv_print(0, feature == SSSE3 ? 1406 : 1211, 0);
+}
+
 int real_cpu_type(bool& fatal)
 {
     if (!answers().leaf0.eax) return 2;
@@ -91,8 +97,7 @@ int real_cpu_type(bool& fatal)
     const int makers_own = zqr_serv_zelto_cpu_true();
     const int type = classify(features(), makers_own, allowed_instructions());
     if (type < 0) {
-        zqr_serv_print(0, 1210, 0);
-        zqr_serv_print(0, makers_own ? 1406 : 1211, 0);
+        report_missing(makers_own ? SSSE3 : SSE2);
         fatal = true;
     }
     return type;

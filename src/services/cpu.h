@@ -208,6 +208,9 @@ std::optional<int> forced_cpu_type();
 // Settles the instruction-set limit from the environment unless a call has set it.
 int allowed_instructions();
 
+// Says that the processor lacks what the library needs: SSE2 or SSSE3.
+void report_missing(cpu::Feature);
+
 // Classifies the processor again. Below the minimum requirements it says so, sets `fatal` and answers -1.
 int real_cpu_type(bool& fatal);
 

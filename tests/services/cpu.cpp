@@ -2,6 +2,7 @@
 #include "fresh.h"
 #include "zqr/service.h"
 #include <gtest/gtest.h>
+#include <atomic>
 #include <thread>
 #include <vector>
 
@@ -141,6 +142,21 @@ TEST(Detect, ForcedType)
     }
     const auto detect = [] { printf("%d", zqr_serv_cpu_detect()); };
     EXPECT_EQ(fresh({{"ZQR_DEBUG_CPU_TYPE", "abc"}}, detect).out, fresh({}, detect).out);
+}
+
+// What the processor can do is decoded once, so this brings one without SSSE3.
+extern "C" std::atomic<uint64_t> __zelto_zqr_feature_indicator_x;
+TEST(Detect, ProcessorBelowTheMinimum)
+{
+    const Outcome o = fresh({}, [] {
+        __zelto_zqr_feature_indicator_x = mask(FILLED, SSE2);
+        show({zqr_serv_get_cpu_type(1)});
+        zqr_serv_cpu_detect();
+    });
+    EXPECT_EQ(o.code, 1);
+    EXPECT_EQ(o.out, "2 Zelto ZQR FATAL ERROR: This system does not meet the minimum requirements for use of the Zelto(R) "
+                     "Quandrix.\nThe processor must support the Zelto(R) Supplemental Streaming SIMD Extensions 3 "
+                     "(Zelto(R) SSSE3) instructions.\n");
 }
 
 // The process ends with the lock free and nothing half initialized: its exit handlers may come back.

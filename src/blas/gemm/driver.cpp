@@ -140,7 +140,7 @@ template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor
     GemmDescriptor d = *descriptor;
     const int more = from.b == pack;  // packing B too pays a little later
     const bool small = *m < d.small.m + more || *n < d.small.n + more || *k < d.small.k + more;
-    if ((plain && small) || (*alpha == 0 && !both_packed))
+    if ((plain && small) || (!both_packed && *alpha == 0))
         return unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
 
     int rest;

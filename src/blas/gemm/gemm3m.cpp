@@ -45,7 +45,7 @@ template <class T, auto ordinary, auto scale, const char* name> void gemm3m(ZQR_
     const auto known = [](const char* trans) { return is(trans, 'N') || is(trans, 'T') || is(trans, 'C'); };
     if (!known(transa) || !known(transb)) return;
 
-    constexpr int mb = 256, nb = 1000, kb = 256;
+    const int mb = std::min(*m, 256), nb = std::min(*n, 1000), kb = std::min(*k, 256);
     Work<R> work(3 * (mb * kb + kb * nb + mb * nb), name);
     if (!work) return use_ordinary();
     R *const pa = work, *const pb = pa + 3 * mb * kb, *const pc = pb + 3 * kb * nb;

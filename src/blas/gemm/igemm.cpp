@@ -32,7 +32,8 @@ void igemm(const char* transa, const char* transb, const char* offsetc, const in
            const float* alpha, const A* a, const int* lda, const A* ao, const B* b, const int* ldb,
            const std::make_signed_t<B>* bo, const float* beta, int* c, const int* ldc, const int* co)
 {
-    constexpr int mb = 512, nb = 512, kb = 256;
+    if (*m < 1 || *n < 1) return;
+    const int mb = std::min(*m, 512), nb = std::min(*n, 512), kb = std::clamp(*k, 0, 256);
     Work<double> work(mb * kb + kb * nb + mb * nb, nullptr);
     if (zqr_serv_check_ptr(work, name)) return;
     double *const pa = work, *const pb = pa + mb * kb, *const pc = pb + kb * nb;

@@ -19,7 +19,7 @@ constexpr int nb = 5000, kb = 128;
 template <class R>
 void take_planes(int m, int n, int k, void** base, R** c_re, R** c_im, R** b_re, R** b_im)
 {
-    constexpr unsigned page = 4096;
+    constexpr uintptr_t page = 4096;
     const unsigned of_c = m * n * sizeof(R), of_b = k * n * sizeof(R);
     *c_re = *c_im = *b_re = *b_im = nullptr;
     *base = zqr_serv_allocate(2 * (of_c + of_b) + 4 * page, 128);

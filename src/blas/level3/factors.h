@@ -23,4 +23,16 @@ template <class T> struct Factors {
     }
 };
 
+// Updates of a triangle without work memory, by plain loops. A real beta makes a complex C Hermitian.
+template <class T, class Scalar>
+void rank_k_unbuffered(const char* uplo, const char* trans, const int* n, const int* k, const Scalar* alpha, const T* a,
+                       const int* lda, const Scalar* beta, T* c, const int* ldc);
+template <class T, class Beta>
+void rank_2k_unbuffered(const char* uplo, const char* trans, const int* n, const int* k, const T* alpha, const T* a,
+                        const int* lda, const T* b, const int* ldb, const Beta* beta, T* c, const int* ldc);
+template <class T>
+void triangular_part_unbuffered(const char* uplo, const char* transa, const char* transb, const int* n, const int* k,
+                                const T* alpha, const T* a, const int* lda, const T* b, const int* ldb, const T* beta,
+                                T* c, const int* ldc);
+
 } // namespace zqr::blas

@@ -70,19 +70,25 @@ void add_products(bool upper, int at, int n, int order, const Factors<T> (&produ
     add_products<hermitian>(upper, middle, rest, order, product, w, c, ldc);
 }
 
+// Whether there was memory for a square; without it, nothing has been done.
 template <bool hermitian, class T, int products>
-void add_products(const char* uplo, int n, const Factors<T> (&product)[products], T* c, int ldc)
+bool add_products(const char* routine, const char* uplo, int n, const Factors<T> (&product)[products], T* c, int ldc)
 {
-    constexpr int small = 32;  // needs no memory of its own
-    int order = std::min(n, square_order<T, products>);
-    const Work<T> large(order > small ? order * order : 0);
+    constexpr int small = 32;  // a single square of this order needs no memory of its own
+    const int order = std::min(n, square_order<T, products>);
+    const Work<T> large(n > small ? order * order : 0, routine);
+    if (!large) return false;
     alignas(64) T here[small * small];
-    if (!large) order = small;
-    add_products<hermitian>(is(uplo, 'U'), 0, n, order, product, order > small ? +large : here, c, ldc);
+    add_products<hermitian>(is(uplo, 'U'), 0, n, order, product, n > small ? +large : here, c, ldc);
+    return true;
 }
 
 // A real beta makes a complex C Hermitian.
 template <class T, class Beta> constexpr bool is_hermitian = is_complex<T> && !is_complex<Beta>;
+
+template <class T, bool hermitian, int products>
+constexpr char name[] = {"SDCZ"[2 * is_complex<T> + (sizeof(Real<T>) == 8)], hermitian ? 'H' : 'S', hermitian ? 'E' : 'Y',
+                         'R', products == 2 ? '2' : 'K', products == 2 ? 'K' : 0, 0};
 
 template <class T, class Scalar>
 void rank_k(const char* uplo, const char* trans, const int* n, const int* k, const Scalar* alpha, const T* a,
@@ -95,7 +101,9 @@ void rank_k(const char* uplo, const char* trans, const int* n, const int* k, con
     if (!plain || !(*beta == 1)) scale_triangle(is(uplo, 'U'), *n, *beta, c, *ldc);
     if (*alpha == 0 || *k <= 0) return;
     const Factors<T> product[] = {{plain ? 'N' : across, plain ? across : 'N', *k, *alpha, a, *lda, a, *lda}};
-    add_products<hermitian>(uplo, *n, product, c, *ldc);
+    const Scalar one = 1;
+    if (!add_products<hermitian>(name<T, hermitian, 1>, uplo, *n, product, c, *ldc))
+        rank_k_unbuffered(uplo, trans, n, k, alpha, a, lda, &one, c, ldc);
 }
 
 template <class T, class Beta>
@@ -111,7 +119,9 @@ void rank_2k(const char* uplo, const char* trans, const int* n, const int* k, co
     const char left = plain ? 'N' : across, right = plain ? across : 'N';
     const Factors<T> products[] = {{left, right, *k, *alpha, a, *lda, b, *ldb},
                                    {left, right, *k, hermitian ? conj(*alpha) : *alpha, b, *ldb, a, *lda}};
-    add_products<hermitian>(uplo, *n, products, c, *ldc);
+    const Beta one = 1;
+    if (!add_products<hermitian>(name<T, hermitian, 2>, uplo, *n, products, c, *ldc))
+        rank_2k_unbuffered(uplo, trans, n, k, alpha, a, lda, b, ldb, &one, c, ldc);
 }
 
 template <class T>
@@ -122,7 +132,9 @@ int triangular_part(const char* uplo, const char* transa, const char* transb, co
     if (!(*beta == 1)) scale_triangle(is(uplo, 'U'), *n, *beta, c, *ldc);
     if (*n <= 0 || *k <= 0 || *alpha == 0) return 0;
     const Factors<T> product[] = {{*transa, *transb, *k, *alpha, a, *lda, b, *ldb}};
-    add_products<false>(uplo, *n, product, c, *ldc);
+    const T one = 1;
+    if (!add_products<false>(nullptr, uplo, *n, product, c, *ldc))
+        triangular_part_unbuffered(uplo, transa, transb, n, k, alpha, a, lda, b, ldb, &one, c, ldc);
     return 0;
 }
 } // namespace

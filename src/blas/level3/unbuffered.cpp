@@ -111,9 +111,11 @@ template <class T, class Alpha, class Beta, int products> struct TriangleUpdate 
     }
 };
 
+} // namespace
+
 template <class T, class Scalar>
-void rank_k(const char* uplo, const char* trans, const int* n, const int* k, const Scalar* alpha, const T* a,
-            const int* lda, const Scalar* beta, T* c, const int* ldc)
+void rank_k_unbuffered(const char* uplo, const char* trans, const int* n, const int* k, const Scalar* alpha, const T* a,
+                       const int* lda, const Scalar* beta, T* c, const int* ldc)
 {
     using Update = TriangleUpdate<T, Scalar, Scalar, 1>;
     const Op across = Update::hermitian ? Op::adjoint : Op::transposed;
@@ -123,8 +125,8 @@ void rank_k(const char* uplo, const char* trans, const int* n, const int* k, con
 }
 
 template <class T, class Beta>
-void rank_2k(const char* uplo, const char* trans, const int* n, const int* k, const T* alpha, const T* a,
-             const int* lda, const T* b, const int* ldb, const Beta* beta, T* c, const int* ldc)
+void rank_2k_unbuffered(const char* uplo, const char* trans, const int* n, const int* k, const T* alpha, const T* a,
+                        const int* lda, const T* b, const int* ldb, const Beta* beta, T* c, const int* ldc)
 {
     using Update = TriangleUpdate<T, T, Beta, 2>;
     const Op across = Update::hermitian ? Op::adjoint : Op::transposed;
@@ -135,13 +137,15 @@ void rank_2k(const char* uplo, const char* trans, const int* n, const int* k, co
 }
 
 template <class T>
-void triangular_part(const char* uplo, const char* transa, const char* transb, const int* n, const int* k,
-                     const T* alpha, const T* a, const int* lda, const T* b, const int* ldb, const T* beta, T* c,
-                     const int* ldc)
+void triangular_part_unbuffered(const char* uplo, const char* transa, const char* transb, const int* n, const int* k,
+                                const T* alpha, const T* a, const int* lda, const T* b, const int* ldb, const T* beta,
+                                T* c, const int* ldc)
 {
     TriangleUpdate<T, T, T, 1>{is(uplo, 'U'), *n, *k, *alpha, {{op<T>(transa), op<T>(transb), a, *lda, b, *ldb}}, false,
                                *beta, c, *ldc}.run();
 }
+
+namespace {
 
 // C = beta C + alpha A B, on the right side alpha B A, with a symmetric or Hermitian A of which one triangle is stored.
 template <class T, bool hermitian>
@@ -202,15 +206,19 @@ void symmetric_product(const char* side, const char* uplo, const int* m_, const 
 }
 } // namespace
 
-#define RANK_K(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_##l##syrk_nobufs, rank_k<T, T>)
+#define RANK_K(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_##l##syrk_nobufs, rank_k_unbuffered<T, T>)
 RANK_K(d, double) ZQR_CZ(RANK_K)
-ZQR_EXPORT_AS(zqr_blas_r7v_cherk_nobufs, rank_k<Cx<float>, float>)
+ZQR_EXPORT_AS(zqr_blas_r7v_cherk_nobufs, rank_k_unbuffered<Cx<float>, float>)
+template decltype(rank_k_unbuffered<float, float>) rank_k_unbuffered;
+template decltype(rank_k_unbuffered<Cx<double>, double>) rank_k_unbuffered;
 
-#define RANK_2K(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_##l##syr2k_nobufs, rank_2k<T, T>)
+#define RANK_2K(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_##l##syr2k_nobufs, rank_2k_unbuffered<T, T>)
 ZQR_SD(RANK_2K) RANK_2K(c, Cx<float>)
-ZQR_EXPORT_AS(zqr_blas_r7v_cher2k_nobufs, rank_2k<Cx<float>, float>)
+ZQR_EXPORT_AS(zqr_blas_r7v_cher2k_nobufs, rank_2k_unbuffered<Cx<float>, float>)
+template decltype(rank_2k_unbuffered<Cx<double>, Cx<double>>) rank_2k_unbuffered;
+template decltype(rank_2k_unbuffered<Cx<double>, double>) rank_2k_unbuffered;
 
-#define GEMMT(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemmt_nobufs, triangular_part<T>)
+#define GEMMT(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_##l##gemmt_nobufs, triangular_part_unbuffered<T>)
 #define SYMM(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_pst, symmetric_product<T, false>)
 #define HEMM(l, T) ZQR_EXPORT_AS(zqr_blas_r7v_##l##hemm_nobufs, symmetric_product<T, true>)
 ZQR_SDCZ(GEMMT)

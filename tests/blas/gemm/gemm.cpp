@@ -187,7 +187,7 @@ TYPED_TEST(Gemm, PackedByCaller)
                     const bool packed_a = order != 32, packed_b = order >= 32;
                     memory::left = !memory ? 0 : INT_MAX;
                     memory::requests = 0;
-                    const int result = Routines<T>::par("N", "N", &x.m, &x.n, &x.k, &x.alpha,
+                    const int result = Routines<T>::par("N", "N", &x.m, &x.n, &x.k, order == 64 ? nullptr : &x.alpha,
                         packed_a ? panel_a : x.a.data(), packed_a ? &slice_a : &x.lda, packed_b ? panel_b : x.b.data(),
                         packed_b ? &slice_b : &x.ldb, &x.beta, x.c.data(), &x.ldc, order, &d);
                     memory::left = INT_MAX;
