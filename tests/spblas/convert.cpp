@@ -265,6 +265,26 @@ TYPED_TEST(Sparse, SkylineAndBack)
     });
 }
 
+TEST(Rows, AreSortedInPlace)
+{
+    const int one = 1, two = 2;
+    for (int granted : {INT_MAX, 0})
+        for (int length : {0, 1, 2, 64, 65, 1000}) {
+            std::vector<std::pair<int, double>> entries(length + 1);
+            for (int k = 0; k <= length; k++) entries[k] = {rand() % (length / 2 + 1), k};
+            std::vector<int> columns;
+            std::vector<double> values;
+            for (auto [column, value] : entries) columns.push_back(column), values.push_back(value);
+            const int start[] = {1, 2, length + 2};
+            memory::left = granted;
+            zqr_spblas_r7v_dsortrow(&one, &two, start, columns.data(), values.data());
+            memory::left = INT_MAX;
+            std::stable_sort(entries.begin() + 1, entries.end(), [](auto a, auto b) { return a.first < b.first; });
+            for (int k = 0; k <= length; k++)
+                ASSERT_TRUE(columns[k] == entries[k].first && values[k] == entries[k].second) << length << ", " << k;
+        }
+}
+
 TEST(Skyline, SizeBeyondIntegersIsRefused)
 {
     // Row i reaches back to column 0: more than 2^32 values.

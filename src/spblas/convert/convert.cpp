@@ -17,13 +17,15 @@ void csr_csc(const int* job, const int* order, T* a, int* ja, int* ia, T* b, int
     int from = job[1], to = job[2];
     if (job[0]) std::swap(a, b), std::swap(ja, jb), std::swap(ia, ib), std::swap(from, to);
     const int m = *order;
+    const bool values = job[5];
+    a -= from, ja -= from;
     const auto each = [=](auto f) {
         for (int i = 0; i < m; i++)
-            for (int p = ia[i] - from; p < ia[i + 1] - from; p++) f(ja[p] - from, i, p);
+            for (int p = ia[i], end = ia[i + 1]; p < end; p++) f(ja[p] - from, i, p);
     };
     group_lines(m, ib, to, each, [=](int at, int i, int p) {
         jb[at] = i + to;
-        if (job[5]) b[at] = a[p];
+        if (values) b[at] = a[p];
     });
     *info = 0;
 }

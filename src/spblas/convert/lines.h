@@ -1,6 +1,7 @@
 // Entries grouped by the line that holds them, a row or a column: what compressed forms are made of.
 #pragma once
 
+#include "common/memory.h"
 #include "common/zqr.h"
 #include <algorithm>
 #include <utility>
@@ -29,24 +30,50 @@ template <class Each, class Place> void group_lines(int lines, int* start, int b
     place_lines(lines, start, base, each, place);
 }
 
-// Sorts each row by column; equal columns keep their order. Rows count from 1, positions from 1 as well, unless the
-// first row begins at 0.
+// Sorts a row by column; equal columns keep their order.
+template <class T> void sort_row(int count, int* columns, T* values)
+{
+    if (count > 64) {  // beyond that many, moves of single entries take longer
+        const int half = count / 2;
+        sort_row(half, columns, values);
+        sort_row(count - half, columns + half, values + half);
+        // What is in its place stays there.
+        int to = std::upper_bound(columns, columns + half, columns[half]) - columns;
+        const int moved = half - to;
+        if (!moved) return;
+        const Work<int> left(moved);
+        const Work<T> left_values(moved);
+        if (left && left_values) {
+            std::copy_n(columns + to, moved, +left);
+            std::copy_n(values + to, moved, +left_values);
+            for (int i = 0, j = half; i < moved; to++) {
+                if (j < count && columns[j] < left[i]) columns[to] = columns[j], values[to] = values[j++];
+                else columns[to] = left[i], values[to] = left_values[i++];
+            }
+            return;
+        }
+    }
+    for (int k = 1; k < count; k++) {
+        const int column = columns[k];
+        if (columns[k - 1] <= column) continue;
+        const T value = values[k];
+        int to = k;
+        for (; to > 0 && columns[to - 1] > column; to--) {
+            columns[to] = columns[to - 1];
+            values[to] = values[to - 1];
+        }
+        columns[to] = column;
+        values[to] = value;
+    }
+}
+
+// Rows count from 1, positions from 1 as well, unless the first row begins at 0.
 template <class T> void sort_rows(const int* first, const int* last, const int* start, int* columns, T* values)
 {
     const int base = *first == 1 && start[0] == 0 ? 0 : 1;
     for (int row = *first; row <= *last; row++) {
         const int begin = start[row - 1] - base, end = start[row] - base;
-        for (int k = begin + 1; k < end; k++) {
-            const int column = columns[k];
-            const T value = values[k];
-            int to = k;
-            for (; to > begin && columns[to - 1] > column; to--) {
-                columns[to] = columns[to - 1];
-                values[to] = values[to - 1];
-            }
-            columns[to] = column;
-            values[to] = value;
-        }
+        if (!std::is_sorted(columns + begin, columns + end)) sort_row(end - begin, columns + begin, values + begin);
     }
 }
 
