@@ -9,10 +9,10 @@ namespace {
 
 constexpr int work_size = 2048;
 
-template <class T, bool backward, bool out_of_place> int compute(DftNode* node, void* a1, void* a2, void*, void*)
+template <class T, bool backward> int compute(DftNode* node, void* in, void* out, void*, void*)
 {
     alignas(64) char work[work_size];
-    return node->kernels[complex_kind<T>][backward](a1, out_of_place ? a2 : a1, node, work);
+    return node->kernels[complex_kind<T>][backward](in, out ? out : in, node, work);
 }
 
 template <class T> bool is_contiguous_line(const DftNode* node)
@@ -25,11 +25,10 @@ template <class T> bool is_contiguous_line(const DftNode* node)
            (node->placement == DFTI_INPLACE || starts(node->output_offset, node->work_lengths[0].out_stride));
 }
 
-template <class T> int install(DftNode* node)
+int install(DftNode* node, ComputeEntry forward, ComputeEntry backward)
 {
-    const bool out = node->placement == DFTI_NOT_INPLACE;
-    node->compute_forward = out ? compute<T, false, true> : compute<T, false, false>;
-    node->compute_backward = out ? compute<T, true, true> : compute<T, true, false>;
+    node->compute_forward = forward;
+    node->compute_backward = backward;
     node->nioargs = zqr_dft_r7v_determine_nioargs(node);
     node->commit_status = DFTI_COMMITTED;
     return 0;
@@ -42,8 +41,8 @@ template <class T, int... lengths> int commit_codelet(const BackendRecord*, DftN
     const int n = node->work_lengths[0].length;
     if (((n != lengths) && ...)) return backend_declines_too;
     node->uncommit(node);
-    for (bool backward : {false, true}) node->kernels[complex_kind<T>][backward] = line_kernel<T>(n, backward);
-    return install<T>(node);
+    for (bool backward : {false, true}) node->kernels[complex_kind<T>][backward] = line_kernel<T>(n, backward, false);
+    return install(node, line_entry<T, false>(node), line_entry<T, true>(node));
 }
 
 // Others up to 4096, unless their plan needs more memory than the stack is asked for.
@@ -54,7 +53,7 @@ template <class T> int commit_plan(const BackendRecord*, DftNode* node)
     node->uncommit(node);
     int status = plan_line<T>(node);
     if (!status && node->dimension_work_size > work_size) status = backend_declines_too;
-    if (!status) return install<T>(node);
+    if (!status) return install(node, compute<T, false>, compute<T, true>);
     node->uncommit(node);
     return status;
 }

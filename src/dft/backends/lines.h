@@ -4,8 +4,8 @@
 #include "common/memory.h"
 #include "dft/backends/moves.h"
 #include "dft/backends/plan_kernels.h"
-#include "dft/codelets/kernels.h"
 #include "dft/dfti/node.h"
+#include "signal/codelets/codelets.h"
 #include "signal/codelets/columns.h"
 #include <algorithm>
 
@@ -52,14 +52,15 @@ template <class In, class Out> class LineKernel {
 public:
     LineKernel(Codelet<T> code, bool backward) : code(code), backward(backward), scale(1) {}
 
-    LineKernel(DimensionKernel kernel, DftNode* record, void* work, int n) : kernel(kernel), record(record), work(work)
+    LineKernel(DimensionKernel kernel, DftNode* record, void* work) : kernel(kernel), record(record), work(work)
     {
         if constexpr (std::is_same_v<In, Out> && is_complex<In>) {
             const auto* own = record->kernels[complex_kind<T>];
-            backward = kernel == own[1] || kernel == codelet_kernel<T>(n, true);
+            backward = kernel == own[1];
+            if (kernel != own[backward]) return;
             scale = backward ? commit_scale<T, true>(record) : commit_scale<T, false>(record);
-            if (kernel == own[backward]) roots = (const Cx<T>*)record->column_roots;
-            if (kernel == codelet_kernel<T>(n, backward)) code = codelet<T>(n);
+            roots = (const Cx<T>*)record->column_roots;
+            code = (Codelet<T>)record->codelet;
         }
     }
 
@@ -157,7 +158,7 @@ int run_lines(Lines<const In> from, Lines<Out> to, int count, const LineKernel<I
 template <class In, class Out>
 int run_lines(Lines<const In> from, Lines<Out> to, int count, DimensionKernel kernel, DftNode* record, void* work)
 {
-    return count < 1 ? 0 : run_lines(from, to, count, LineKernel<In, Out>(kernel, record, work, from.n));
+    return count < 1 ? 0 : run_lines(from, to, count, LineKernel<In, Out>(kernel, record, work));
 }
 
 // One loop over strided data: a dimension with its kernel, or a batch without one. The lengths of the two sides differ

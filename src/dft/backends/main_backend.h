@@ -11,6 +11,9 @@ namespace zqr::dft {
 void install_compute_entries(DftNode*, bool md);
 void install_plane_pass(DftNode*);
 
+// The shortest way to the kernel of a single contiguous line. The kernel gets no work memory.
+template <class T, bool backward> ComputeEntry line_entry(const DftNode*);
+
 // Plans a contiguous complex line in natural order.
 template <class T> int plan_line(DftNode*);
 

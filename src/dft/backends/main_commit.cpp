@@ -72,14 +72,16 @@ template <class T, PlanForm form> void set_plan_kernels(DftNode* d)
 template <bool wide> void set_complex_kernels(DftNode* d, bool ordered)
 {
     using T = Number<wide>;
-    const DimensionKernel codelet = line_kernel<T>(d->length, false);  // up to twice as fast as a plan
-    if (!ordered) set_plan_kernels<T, out_of_order_plan>(d);
-    else if (codelet) set_kernels(d, complex_kind<T>, codelet, line_kernel<T>(d->length, true));
+    if (!ordered) return set_plan_kernels<T, out_of_order_plan>(d);
+    const int n = d->length;
+    const DimensionKernel forward = line_kernel<T>(n, false, commit_scale<T, false>(d) != 1),
+                          backward = line_kernel<T>(n, true, commit_scale<T, true>(d) != 1);
+    if (forward) set_kernels(d, complex_kind<T>, forward, backward);  // up to twice as fast as a plan
     else set_plan_kernels<T, ordered_plan>(d);
+    if (n <= longest_codelet) d->codelet = (void*)codelet<T>(n);
 
     // Without memory for them, lines go one by one.
-    const int n = d->length;
-    if (!ordered || d->in_stride == 1 || d->out_stride == 1 || n <= 16 || !column_factor(n) || d->column_roots) return;
+    if (d->in_stride == 1 || d->out_stride == 1 || n <= 16 || !column_factor(n) || d->column_roots) return;
     auto* roots = (Cx<T>*)zqr_serv_malloc(n * sizeof(Cx<T>), 64);
     if (roots) signal::fill_roots(roots, n);
     d->column_roots = roots;
@@ -117,11 +119,11 @@ template <bool wide> int plan_complex(DftNode* d, DftNode* head)
         return 0;
     }
 
-    set_complex_kernels<wide>(d, head->ordering == DFTI_ORDERED);
     if (!wide && (d->length == 2 || d->length == 4) && head->in_stride == 1 && head->out_stride == 1) {
         set_short_kernel<false>(d);
         return set_short_kernel<true>(d);
     }
+    set_complex_kernels<wide>(d, head->ordering == DFTI_ORDERED);
     return make_ordered_plan<wide>(d, head);
 }
 

@@ -63,6 +63,21 @@ int compute_complex(DftNode* node, void* a1, void* a2, void* a3, void* a4)
     return run<out_of_place>(threaded_complex[wide][backward], node, in, out, work);
 }
 
+// Single contiguous lines whose kernel wants no work memory. Offsets would delay short ones by a twentieth of their time.
+template <class T, bool backward, bool shifted> int call_kernel(DftNode* node, void* a1, void* a2, void*, void*)
+{
+    Cx<T>* const in = (Cx<T>*)a1 + (shifted ? node->input_offset : 0);
+    Cx<T>* const out = a2 ? (Cx<T>*)a2 + (shifted ? node->output_offset : 0) : in;
+    return node->kernels[complex_kind<T>][backward](in, out, node, nullptr);
+}
+template <class T, bool backward, bool out_of_place>
+int call_real_kernel(DftNode* node, void* a1, void* a2, void*, void*)
+{
+    const auto [reals, spectrum] = real_data<T, backward, out_of_place>(node, a1, a2);
+    return node->kernels[real_kind<T>][backward](backward ? (void*)spectrum : reals,
+                                                 backward ? (void*)reals : spectrum, node, nullptr);
+}
+
 template <class T, bool backward, bool out_of_place> int compute_real(DftNode* node, void* a1, void* a2, void*, void*)
 {
     constexpr bool wide = sizeof(T) == 8;
@@ -90,8 +105,13 @@ template <class T, bool backward, bool out_of_place> int compute_real(DftNode* n
 template <class T, bool md, bool backward> ComputeEntry entry(const DftNode* node)
 {
     const bool out_of_place = node->placement == DFTI_NOT_INPLACE;
-    if (node->forward_domain == DFTI_REAL)
+    const bool kernel_alone = node->flags & direct_call && (!node->work_size || node->codelet);
+    if (node->forward_domain == DFTI_REAL) {
+        if (kernel_alone)
+            return out_of_place ? call_real_kernel<T, backward, true> : call_real_kernel<T, backward, false>;
         return out_of_place ? compute_real<T, backward, true> : compute_real<T, backward, false>;
+    }
+    if (kernel_alone && !is_split(node)) return line_entry<T, backward>(node);
     return out_of_place ? compute_complex<T, backward, md, true> : compute_complex<T, backward, md, false>;
 }
 
@@ -102,6 +122,16 @@ template <class T> void install(DftNode* node, bool md)
 }
 
 } // namespace
+
+template <class T, bool backward> ComputeEntry line_entry(const DftNode* node)
+{
+    const bool shifted = node->input_offset || node->output_offset;
+    return shifted ? call_kernel<T, backward, true> : call_kernel<T, backward, false>;
+}
+template ComputeEntry line_entry<float, false>(const DftNode*);
+template ComputeEntry line_entry<float, true>(const DftNode*);
+template ComputeEntry line_entry<double, false>(const DftNode*);
+template ComputeEntry line_entry<double, true>(const DftNode*);
 
 void install_compute_entries(DftNode* node, bool md)
 {

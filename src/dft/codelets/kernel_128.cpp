@@ -14,10 +14,13 @@ template <bool backward> static int kernel_128(void* in, void* out, DftNode* d, 
     return 0;
 }
 
-template <> DimensionKernel line_kernel<double>(int n, bool backward)
+template <> DimensionKernel line_kernel<double>(int n, bool backward, bool scaled)
 {
-    return n != 128 ? codelet_kernel<double>(n, backward) : backward ? kernel_128<true> : kernel_128<false>;
+    return n != 128 ? codelet_kernel<double>(n, backward, scaled) : backward ? kernel_128<true> : kernel_128<false>;
 }
-template <> DimensionKernel line_kernel<float>(int n, bool backward) { return codelet_kernel<float>(n, backward); }
+template <> DimensionKernel line_kernel<float>(int n, bool backward, bool scaled)
+{
+    return codelet_kernel<float>(n, backward, scaled);
+}
 
 } // namespace zqr::dft

@@ -14,37 +14,45 @@ namespace zqr::dft {
 using namespace signal;
 namespace {
 
-// The shortest lengths have code of their own: it saves up to half of their time.
+// In double precision the shortest lengths have code of their own: it saves up to half of their time.
 constexpr int very_short = 16;
 
-template <class T, int N, bool backward> int kernel(void* in, void* out, DftNode* d, void*)
+template <class T, int N, bool backward, bool scaled> int kernel(void* in, void* out, DftNode* d, void*)
 {
     const Strided<const Cx<T>> from = {(const Cx<T>*)in, 1, 0};
     const Strided<Cx<T>> to = {(Cx<T>*)out, 1, 0};
-    const T scale = commit_scale<T, backward>(d);
-    if constexpr (sizeof(T) == 8) with_scale(scale, [&](auto scale) ZQR_LAMBDA {
-        if constexpr (N > very_short) transform_apart<N, Form::contiguous>(from, to, backward, scale);
-        else transform_lines<N, Form::contiguous>(from, to, load(turns<T>[backward]), scale);
-    });
-    else if constexpr (N > very_short) short_transform<N>(from, to, 1, backward, scale);
-    else dft_kernel<ScaledComplexKernel<T>>(backward ? inverse : forward, N)(from.at, to.at, scale);
+    const T factor = scaled ? commit_scale<T, backward>(d) : 1;
+    if constexpr (sizeof(T) == 8) {
+        const auto transform = [&](auto scale) ZQR_LAMBDA {
+            if constexpr (N > very_short) transform_apart<N, Form::contiguous>(from, to, backward, scale);
+            else transform_lines<N, Form::contiguous>(from, to, load(turns<T>[backward]), scale);
+        };
+        if constexpr (scaled) transform(Scaled<T>{factor});
+        else transform(Unscaled{});
+    } else if constexpr (N > very_short) short_transform<N>(from, to, 1, backward, factor);
+    else if constexpr (scaled) dft_kernel<ScaledComplexKernel<T>>(backward ? inverse : forward, N)(from.at, to.at, factor);
+    else dft_kernel<ComplexKernel<T>>(backward ? inverse : forward, N)(from.at, to.at);
     return 0;
 }
 
-template <class T, bool backward> constexpr CodeletKernels kernels = []<int... i>(std::integer_sequence<int, i...>) {
-    return CodeletKernels{kernel<T, i + 2, backward>..., nullptr};
+template <class T, bool backward, bool scaled>
+constexpr CodeletKernels kernels = []<int... i>(std::integer_sequence<int, i...>) {
+    return CodeletKernels{kernel<T, i + 2, backward, scaled>..., nullptr};
 }(std::make_integer_sequence<int, longest_codelet - 1>{});
 
 } // namespace
 
-const CodeletKernels zqr_dft_r7v_zsmallradix_forward = kernels<double, false>;
-const CodeletKernels zqr_dft_r7v_zsmallradix_inverse = kernels<double, true>;
+const CodeletKernels zqr_dft_r7v_zsmallradix_forward = kernels<double, false, true>;
+const CodeletKernels zqr_dft_r7v_zsmallradix_inverse = kernels<double, true, true>;
 
-template <class T> DimensionKernel codelet_kernel(int n, bool backward)
+template <class T> DimensionKernel codelet_kernel(int n, bool backward, bool scaled)
 {
-    return n < 2 || n > longest_codelet ? nullptr : (backward ? kernels<T, true> : kernels<T, false>).of_length[n - 2];
+    if (n < 2 || n > longest_codelet) return nullptr;
+    const CodeletKernels& table = backward ? (scaled ? kernels<T, true, true> : kernels<T, true, false>)
+                                           : (scaled ? kernels<T, false, true> : kernels<T, false, false>);
+    return table.of_length[n - 2];
 }
-template DimensionKernel codelet_kernel<double>(int, bool);
-template DimensionKernel codelet_kernel<float>(int, bool);
+template DimensionKernel codelet_kernel<double>(int, bool, bool);
+template DimensionKernel codelet_kernel<float>(int, bool, bool);
 
 } // namespace zqr::dft

@@ -11,10 +11,10 @@ using namespace signal;
 struct CodeletKernels { DimensionKernel of_length[longest_codelet]; };
 ZQR_EXPORT const CodeletKernels zqr_dft_r7v_zsmallradix_forward, zqr_dft_r7v_zsmallradix_inverse;
 
-// Null for lengths without a codelet.
-template <class T> DimensionKernel codelet_kernel(int n, bool backward);
+// Null for lengths without a codelet. Those that are not `scaled` ignore the dimension's scale.
+template <class T> DimensionKernel codelet_kernel(int n, bool backward, bool scaled);
 
 // The same with one more, of 128 numbers in double precision.
-template <class T> DimensionKernel line_kernel(int n, bool backward);
+template <class T> DimensionKernel line_kernel(int n, bool backward, bool scaled);
 
 } // namespace zqr::dft

@@ -25,6 +25,7 @@ int static_uncommit(DftNode* node)
     node->four_step_plan = nullptr;
     node->four_step_release = nullptr;
     node->dimension_work_size = node->work_size = node->main_flag = 0;
+    node->codelet = nullptr;
 
     for (const auto& form : plan_kinds) {
         for (const PlanKind& kind : form) {

@@ -164,7 +164,8 @@ struct DftNode {
     RealPrimitive real_primitives[2][2];  // [double][backward]
     void* parallel_entries[2][2];
     void* plane_pass;  // of complex transforms
-    unsigned dimension_area[11];
+    void* codelet;     // of complex lines in natural order; takes several of them at once, with any strides
+    unsigned dimension_area[10];
 
     void *plan_c_32fc, *plan_c_64fc, *plan_split_32f, *plan_split_64f, *plan_r_32f, *plan_r_64f;
     void *plan_outord_32fc, *plan_outord_64fc;
