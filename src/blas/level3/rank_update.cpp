@@ -16,18 +16,19 @@ void add_square(bool upper, int at, int n, const Factors<Cx<double>>& product, C
     const auto a = [&](int i, int l) {
         return plain ? product.a[at + i + l * product.lda] : conj(product.a[l + (at + i) * product.lda]);
     };
-    Factor<T> factors[most][most];
+    T factors[most][most];
     Unknown<T> x[most];
+    const Vector<T> signs = Unknown<T>::signs(false);
     blocks(product.k, most, true, [&](Block l) {
         for (int j = 0; j < n; j++)
-            for (int s = 0; s < l.size; s++) factors[j][s].set(conj(a(j, l.at + s)));
+            for (int s = 0; s < l.size; s++) factors[j][s] = conj(a(j, l.at + s));
         blocks(n, rows, true, [&](Block i) {
             for (int s = 0; s < l.size; s++)
-                for (int r = 0; r < rows; r++) x[s].set(r, all(r < i.size ? a(i.at + r, l.at + s) : T(0)).v);
+                for (int r = 0; r < rows; r++) x[s].set(r, all(r < i.size ? a(i.at + r, l.at + s) : T(0)).v, signs);
             for (int j = upper ? i.at : 0; j < (upper ? n : i.rest); j++) {
                 Vector<T> sum[rows] = {};
                 for (int s = 0; s < l.size; s++) {
-                    const auto factor = factors[j][s].load();
+                    const Factor<T> factor(&factors[j][s]);
                     for (int r = 0; r < rows; r++) sum[r] += x[s].times(factor, r);
                 }
                 for (int r = 0; r < i.size; r++) store(w + i.at + r + j * n, Pack<T>{sum[r] * product.alpha.re});

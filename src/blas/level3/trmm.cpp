@@ -5,20 +5,19 @@
 namespace zqr::blas {
 namespace {
 
-// Larger triangles are halved.
-template <class T> constexpr int most = is_complex<T> ? 32 : 64;
+// A result adds up its terms from the diagonal on, which itself comes last with A on the left. Alpha multiplies B
+// before if it is real, and the sums if it is complex.
+template <class T, bool left> struct Product : TriangularTile<T, left> {
+    using Tile = TriangularTile<T, left>;
+    using Tile::x, Tile::order, Tile::forward, Tile::signs;
+    const bool unit;
+    const T alpha;
 
-// A result adds up its terms from the diagonal on, which itself comes last with A on the left. Alpha multiplies a real B
-// before, but complex sums.
-template <class T, bool left> struct Product {
-    const int order;
-    const bool forward, unit;
-    alignas(64) Unknown<T> x[most<T>];
-    Factor<T> alpha, factors[most<T> * (most<T> + 1) / 2];  // in the order of use
+    Product(const TriangularSystem<T>& s, T factor) : Tile(s), unit(s.unit), alpha(Tile::own_factor(factor)) {}
 
     // No result needs a number whose place an earlier one takes.
-    template <class Diagonal, class Term, class Finish>
-    ZQR_INLINE void for_results(Diagonal diagonal, Term term, Finish finish)
+    template <class Diagonal, class Add, class Finish>
+    ZQR_INLINE void for_results(Diagonal diagonal, Add add, Finish finish)
     {
         const int away = forward ? -1 : 1;
         for (int terms = order - 1; terms >= 0; terms--) {
@@ -26,46 +25,46 @@ template <class T, bool left> struct Product {
             // On the left it comes first in one row only: the first of three that fill no group of four.
             const bool diagonal_first = !left || (!forward && terms == 2 && order % 4 == 3);
             if (diagonal_first) diagonal(i);
-#pragma GCC unroll 4
-            for (int k = 1; k <= terms; k++) term(i, i + k * away);
+            add(i, i + away, terms, away);
             if (!diagonal_first) diagonal(i);
             finish(i);
         }
     }
 
-    Product(const TriangularSystem<T>& s, T factor) : order(s.order()), forward(s.forward()), unit(s.unit)
+    void arrange()
     {
-        Factor<T>* next = factors;
-        const auto set = [&](int i, int k) { next++->set(left ? s.factor(i, k) : s.factor(k, i)); };
-        for_results([&](int i) { if (!unit) set(i, i); }, set, [](int) {});
-        alpha.set(factor);
+        Twice<T>* next = Tile::factors;
+        const auto copy = [&](int i, int k, int count, int step) { Tile::copy(next, i, k, count, step); };
+        for_results([&](int i) { if (!unit) copy(i, i, 1, 1); }, copy, [](int) {});
     }
 
-    template <int vectors> __attribute__((noinline)) void run()
+    template <int vectors, bool arranged> [[gnu::noinline]] void run()
     {
-        const auto by_alpha = [&](int i) __attribute__((always_inline)) {
-            const auto f = alpha.load();
-            for (int v = 0; v < vectors; v++) x[i].set(v, x[i].times(f, v));
+        const auto times_alpha = [&, f = Factor<T>(&alpha)](int v, Vector<T> x) ZQR_LAMBDA {
+            Unknown<T> t;
+            t.set(v, x, signs);
+            return t.times(f, v);
         };
-        for (int i = 0; i < order; i++) {
-            if (!is_complex<T>) by_alpha(i);
-            else for (int v = 0; v < vectors; v++) x[i].set(v, x[i].part[0][v]);
-        }
-        const Factor<T>* next = factors;
+        for (int i = 0; i < order; i++)
+            for (int v = 0; v < vectors; v++) {
+                const Vector<T> b = x[i].part[0][v];
+                x[i].set(v, is_complex<T> ? b : times_alpha(v, b), signs);
+            }
+        const Twice<T>* next = Tile::factors;
         Vector<T> sum[vectors] = {};
-        const auto add = [&](int, int k) __attribute__((always_inline)) {
-            const auto f = next++->load();
-            for (int v = 0; v < vectors; v++) sum[v] += x[k].times(f, v);
+        const auto add = [&](int i, int k, int count, int step) ZQR_LAMBDA {
+            Tile::template add<vectors, arranged>(sum, next, i, k, count, step);
         };
-        const auto diagonal = [&](int i) __attribute__((always_inline)) {
-            if (!unit) add(i, i);
+        const auto diagonal = [&](int i) ZQR_LAMBDA {
+            if (!unit) add(i, i, 1, 1);
             else for (int v = 0; v < vectors; v++) sum[v] += x[i].part[0][v];
         };
-        const auto finish = [&](int i) __attribute__((always_inline)) {
-            for (int v = 0; v < vectors; v++) x[i].set(v, sum[v]), sum[v] = Vector<T>{};
-            if (is_complex<T>) by_alpha(i);
-        };
-        for_results(diagonal, add, finish);
+        for_results(diagonal, add, [&](int i) ZQR_LAMBDA {
+            for (int v = 0; v < vectors; v++) {
+                x[i].set(v, is_complex<T> ? times_alpha(v, sum[v]) : sum[v], signs);
+                sum[v] = Vector<T>{};
+            }
+        });
     }
 };
 
@@ -79,7 +78,7 @@ template <bool left, class T> void multiply_small(const TriangularSystem<T>& s, 
 template <class T> void multiply(const TriangularSystem<T>& s, T alpha)
 {
     const int order = s.order(), others = s.right_hand_sides();
-    if (order <= most<T>) return s.left ? multiply_small<true>(s, alpha) : multiply_small<false>(s, alpha);
+    if (order <= most_unknowns<T>) return s.left ? multiply_small<true>(s, alpha) : multiply_small<false>(s, alpha);
     const int half = (order / 2 + 7) & -8, rest = order - half;
     const int first = s.forward() ? rest : 0, second = s.forward() ? 0 : half;  // the first half needs the second
     multiply(s.part(first, half, 0, others), alpha);

@@ -43,7 +43,14 @@ template <class T> int has_subnormal(const int* count, const T* x, const int* in
 }
 } // namespace
 
-template <class T> void solve(const TriangularSystem<T>& s) { solve_level<T, 0>(s); }
+template <class T> void solve(const TriangularSystem<T>& s)
+{
+    // A small system need not pass through all levels: that takes some tenths of its time.
+    constexpr int all = std::size(levels);
+    const auto last = levels[all - 1];
+    const bool small = s.order() <= last.unknowns && s.right_hand_sides() <= last.right_hand_sides;
+    small ? solve_level<T, all>(s) : solve_level<T, 0>(s);
+}
 template void solve(const TriangularSystem<double>&);
 
 // ---- Exported names

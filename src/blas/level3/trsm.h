@@ -22,11 +22,15 @@ template <class T> struct TriangularSystem {
     // Whether the first unknowns are solved first.
     bool forward() const { return left == (upper == (op != Op::plain)); }
 
-    // op(A)(i, k).
-    ZQR_INLINE T factor(int i, int k) const
+    // op(A)(i, k), and where it stands.
+    ZQR_INLINE const T* place(int i, int k) const
     {
         const int row = op == Op::plain ? 1 : lda, column = op == Op::plain ? lda : 1;
-        const T t = a[i * row + k * column];
+        return a + i * row + k * column;
+    }
+    ZQR_INLINE T factor(int i, int k) const
+    {
+        const T t = *place(i, k);
         return op == Op::adjoint ? conj(t) : t;
     }
 

@@ -44,20 +44,22 @@ void update(int n, const double* panel, const double* x, int ldx, double* c, int
 template <int rows, bool forward> void substitute(const System& s, int first)
 {
     double* const b = s.b + first;
+    const int ldb = s.ldb;
+    const bool unit = s.unit;
     const auto row = [](int i) { return forward ? i : rows - 1 - i; };  // of the unknown that is solved as number i
     Vector f[rows][rows];
     for (int i = 0; i < rows; i++)
-        for (int k = 0; k <= i; k++) f[i][k] = all(k == i && s.unit ? 1.0 : s.factor(first + row(i), first + row(k))).v;
+        for (int k = 0; k <= i; k++) f[i][k] = all(k == i && unit ? 1.0 : s.factor(first + row(i), first + row(k))).v;
     constexpr int together = rows % 2 ? 1 : 2;
     sweep<double>(s.n, 0, [&](auto at) {
         trans::Tile<double, together> x[rows / together];
         const auto unknown = [&](int i) -> Vector& { return x[row(i) / together].row[row(i) % together].v; };
-        for (int i = 0; i < rows; i += together) x[i / together] = load_rows<together>(at, b + i, s.ldb);
+        for (int i = 0; i < rows; i += together) x[i / together] = load_rows<together>(at, b + i, ldb);
         for (int i = 0; i < rows; i++) {
             for (int k = 0; k < i; k++) unknown(i) -= f[i][k] * unknown(k);
-            if (!s.unit) unknown(i) /= f[i][i];
+            if (!unit) unknown(i) /= f[i][i];
         }
-        for (int i = 0; i < rows; i += together) store_rows(at, b + i, s.ldb, x[i / together]);
+        for (int i = 0; i < rows; i += together) store_rows(at, b + i, ldb, x[i / together]);
     });
 }
 template <int rows> void substitute(const System& s, int first)

@@ -27,95 +27,87 @@ template <class T> int period(bool left, Op op, int order, bool odd)
     return odd && (left || order > 5) && op != Op::adjoint ? 4 : 1;
 }
 
-// How many terms of an unknown go into each sum, and how many of them are then added to all sums together. The last
-// term may be taken from the right-hand side before these.
-struct Terms { int sum[3], more, apart; };
-
-template <class T, bool left> struct Tile {
-    static constexpr int most = is_complex<T> ? 32 : 64;
+template <class T, bool left> struct Solve : TriangularTile<T, left> {
+    using Tile = TriangularTile<T, left>;
+    using Tile::s, Tile::x, Tile::order, Tile::forward, Tile::signs;
     // A real unknown on the right loses one term after the other, all others the sum of their terms.
     static constexpr bool one_by_one = !left && !is_complex<T>;
+    const bool odd_rows;
+    T reciprocals[Tile::most];
 
-    const int order;
-    const bool forward, unit;
-    alignas(64) Unknown<T> x[most];
-    Terms terms[most];
-    // In the order of use; after the terms of an unknown the reciprocal of its own factor.
-    Factor<T> factors[most * (most + 1) / 2];
-    const Unknown<T>* solved[most * (most - 1) / 2];
-
-    int place(int i) const { return forward ? i : order - 1 - i; }  // of the unknown that is solved as number i
-
-    Tile(const TriangularSystem<T>& s, bool odd_rows) : order(s.order()), forward(s.forward()), unit(s.unit)
+    Solve(const TriangularSystem<T>& s, bool odd_rows) : Tile(s), odd_rows(odd_rows)
     {
-        Factor<T>* f = factors;
-        const Unknown<T>** u = solved;
+        if (s.unit) return;
+        for (int i = 0; i < order; i++) reciprocals[i] = Tile::own_factor(reciprocal(s.factor(i, i), s.op));
+    }
+
+    // For each unknown j start(j), then the solved ones whose terms it loses: those with sums of their own, and the
+    // others. The last one may stay apart, for finish(j, last); else last is j.
+    template <class Start, class Partial, class Add, class Finish>
+    ZQR_INLINE void for_unknowns(Start start, Partial partial, Add add, Finish finish)
+    {
+        const int step = forward ? 1 : -1;
+        const auto place = [=, this](int i) { return forward ? i : order - 1 - i; };  // of the one solved as number i
         for (int i = 0; i < order; i++) {
             const int j = place(i);
-            const auto take = [&](int from, int end, int step) {
-                int count = 0;
-                for (int k = from; k != end; k += step, count++) {
-                    const T factor = left ? s.factor(j, k) : s.factor(k, j);
-                    f++->set(one_by_one ? -factor : factor);
-                    *u++ = x + k;
-                }
-                return count;
-            };
             // On the left they are solved by fours, then a pair, then a single one. The terms of earlier groups come
             // first, from the lowest on, then those of the same group as they are solved. The last one may stay apart.
             const bool in_fours = i < (order & -4);
             const int earlier = left ? i & (in_fours ? -4 : -2) : one_by_one && s.op != Op::plain ? 0 : i;
             const int each = period<T>(left, s.op, order, left ? order % 2 && i == order - 1 : odd_rows);
             const int lowest = forward ? 0 : order - earlier, whole = each > 1 ? earlier / each * each : 0;
-            Terms& t = terms[i] = {};
-            if (each > 1)
-                for (int sum = 0, from = lowest; sum < (each + 2) / 2; sum++, from++)
-                    t.sum[sum] = take(from, from + whole, sum == 1 ? 2 : each);
-            t.more = take(lowest + whole, lowest + earlier, 1);
-            t.more += take(place(earlier), j, forward ? 1 : -1);
-            if (left && i > earlier && (!in_fours || !forward || i == earlier + 3)) {
-                t.apart = sizeof(T) == 16 || (is_complex<T> ? !unit : s.op == Op::plain);
-                t.more -= t.apart;
-            }
-            if (!unit) f++->set(reciprocal(s.factor(j, j), s.op));
+            start(j);
+            if (is_complex<T> && whole)
+                for (int sum = 0; sum < (each + 2) / 2; sum++) {
+                    const int apart = sum == 1 ? 2 : each;
+                    partial(j, lowest + sum, whole / apart, apart);
+                }
+            const bool apart = left && i > earlier && (!in_fours || !forward || i == earlier + 3) &&
+                               (sizeof(T) == 16 || (is_complex<T> ? !s.unit : s.op == Op::plain));
+            add(j, lowest + whole, (forward ? i - apart : earlier) - whole, 1);
+            if (!forward && (left || one_by_one)) add(j, place(earlier), i - earlier - apart, -1);
+            finish(j, apart ? j - step : j);
         }
     }
 
-    template <int vectors> __attribute__((noinline)) void run()
+    void arrange()
     {
-        const Factor<T>* f = factors;
-        const Unknown<T>** u = solved;
-        for (int i = 0; i < order; i++) {
-            Unknown<T>& own = x[place(i)];
-            const Terms& t = terms[i];
-            Vector<T> sum[vectors] = {};
-            const auto add = [&](int count) __attribute__((always_inline)) {
-#pragma GCC unroll 4
-                for (; count > 0; count--, u++) {
-                    const auto factor = f++->load();
-                    for (int v = 0; v < vectors; v++) sum[v] += (*u)->times(factor, v);
-                }
-            };
-            if (one_by_one) for (int v = 0; v < vectors; v++) sum[v] = own.part[0][v];
-            if constexpr (is_complex<T>) {
-                for (int k = 0; k < 3 && t.sum[k]; k++) {
-                    Vector<T> before[vectors];
-                    for (int v = 0; v < vectors; v++) before[v] = sum[v], sum[v] = Vector<T>{};
-                    add(t.sum[k]);
-                    for (int v = 0; v < vectors; v++) sum[v] += before[v];
-                }
+        Twice<T>* next = Tile::factors;
+        const auto copy = [&](int j, int k, int count, int step) { Tile::copy(next, j, k, count, step); };
+        for_unknowns([](int) {}, copy, copy, [&](int j, int last) { if (last != j) copy(j, last, 1, 1); });
+    }
+
+    template <int vectors, bool arranged> [[gnu::noinline]] void run()
+    {
+        const Twice<T>* next = Tile::factors;
+        Vector<T> sum[vectors];
+        const auto start = [&](int j) ZQR_LAMBDA {
+            for (int v = 0; v < vectors; v++) sum[v] = one_by_one ? x[j].part[0][v] : Vector<T>{};
+        };
+        const auto add = [&](int j, int k, int count, int step) ZQR_LAMBDA {
+            Tile::template add<vectors, arranged, one_by_one>(sum, next, j, k, count, step);
+        };
+        const auto partial = [&](int j, int k, int count, int step) ZQR_LAMBDA {
+            Vector<T> before[vectors];
+            for (int v = 0; v < vectors; v++) before[v] = sum[v], sum[v] = Vector<T>{};
+            add(j, k, count, step);
+            for (int v = 0; v < vectors; v++) sum[v] += before[v];
+        };
+        for_unknowns(start, partial, add, [&](int j, int last) ZQR_LAMBDA {
+            Unknown<T>& own = x[j];
+            if (last != j) Tile::template add<vectors, arranged, true>(own.part[0], next, j, last, 1, 1);
+            const auto rest = [&](int v) ZQR_LAMBDA { return one_by_one ? sum[v] : own.part[0][v] - sum[v]; };
+            if (s.unit) {
+                for (int v = 0; v < vectors; v++) own.set(v, rest(v), signs);
+                return;
             }
-            add(t.more);
-            if (t.apart) {
-                const auto factor = f++->load();
-                for (int v = 0; v < vectors; v++) own.part[0][v] -= (*u)->times(factor, v);
-                u++;
+            const Factor<T> f(&reciprocals[j]);
+            for (int v = 0; v < vectors; v++) {
+                Unknown<T> t;
+                t.set(v, rest(v), signs);
+                own.set(v, t.times(f, v), signs);
             }
-            for (int v = 0; v < vectors; v++) own.set(v, one_by_one ? sum[v] : own.part[0][v] - sum[v]);
-            if (unit) continue;
-            const auto factor = f++->load();
-            for (int v = 0; v < vectors; v++) own.set(v, own.times(factor, v));
-        }
+        });
     }
 };
 
@@ -124,7 +116,7 @@ template <class T, bool left> void solve_tiles(const TriangularSystem<T>& s)
     // In double complex the rows that fill no group of four are the last ones of a forward solve, else the first.
     const auto solve = [&](int first, int count, bool odd_rows) {
         if (count == 0) return;
-        Tile<T, left> tile(s, odd_rows);
+        Solve<T, left> tile(s, odd_rows);
         run_tiles<left>(s.part(0, s.order(), first, count), tile);
     };
     const int sides = s.right_hand_sides(), odd = sizeof(T) == 16 && !left ? sides % 4 : 0;
@@ -135,7 +127,7 @@ template <class T, bool left> void solve_tiles(const TriangularSystem<T>& s)
 
 template <class T> void solve_small(const TriangularSystem<T>& s)
 {
-    s.by_blocks(Tile<T, true>::most, s.right_hand_sides(), s.left ? solve_tiles<T, true> : solve_tiles<T, false>);
+    s.by_blocks(most_unknowns<T>, s.right_hand_sides(), s.left ? solve_tiles<T, true> : solve_tiles<T, false>);
 }
 #define INSTANCE(l, T) template void solve_small(const TriangularSystem<T>&);
 ZQR_SDCZ(INSTANCE)
