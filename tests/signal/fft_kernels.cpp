@@ -116,7 +116,7 @@ TEST(BitReversal, AllElements)
             z = x;
             const int* const t = c.by_list ? list.data() : table.data();
             c.in_place(z.data() + 4, n, t);
-            if (c.into) c.into(x.data() + 4, y.data() + 4, n, t);
+            if (c.into) c.into(x.data() + 4, y.data() + 4, n, order < 3 ? nullptr : t);
             int wrong = 0;
             for (int i = 0; i < n; i++) {
                 const char* const want = x.data() + 4 + c.bytes * reversed(i, order);

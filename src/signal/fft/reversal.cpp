@@ -150,8 +150,9 @@ template <int bytes> void reverse_by_list(void* data, int n, const int* list)
 }
 template <int bytes> void reverse_into_by_list(const void* from, void* to, int n, const int* list)
 {
+    constexpr int none[2] = {};  // up to four numbers go without the caller's list
     memcpy(to, from, size_t(bytes) * n);
-    reverse_by_list<bytes>(to, n, list);
+    reverse_by_list<bytes>(to, n, n < 8 ? none : list);
 }
 
 } // namespace
