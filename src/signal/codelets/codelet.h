@@ -7,14 +7,15 @@
 
 namespace zqr::signal {
 
-template <class T> ZQR_INLINE Pack<Cx<T>> load_lines(const Cx<T>* x, int dist)
+// A register of numbers `dist` apart; of neighbours, if it is to move at once.
+template <bool at_once, class T> ZQR_INLINE Pack<Cx<T>> load_apart(const Cx<T>* x, int dist)
 {
-    if constexpr (sizeof(T) == 8) return load(x);
+    if constexpr (sizeof(T) == 8 || at_once) return load(x);
     else return gather(x, dist);
 }
-template <class T> ZQR_INLINE void store_lines(Cx<T>* x, int dist, Pack<Cx<T>> z)
+template <bool at_once, class T> ZQR_INLINE void store_apart(Cx<T>* x, int dist, Pack<Cx<T>> z)
 {
-    if constexpr (sizeof(T) == 8) store(x, z);
+    if constexpr (sizeof(T) == 8 || at_once) store(x, z);
     else {
         *(AnyDouble*)x = ((Doubles)z.v)[0];
         *(AnyDouble*)(x + dist) = ((Doubles)z.v)[1];
@@ -28,49 +29,28 @@ template <class T> alignas(16) constexpr Cx<T> turns[2][2] = {{{0, -0.0}, {0, -0
 template <int N, class T, class Get, class Put> ZQR_INLINE void transform(Get get, Put put, Pack<Cx<T>> turn)
 {
     using X = Pack<Cx<T>>;
-    X x[N], c[N / 2 + 1], s[N / 2 + 1];
+    X x[N];
     unroll<N>([&](auto n) ZQR_LAMBDA { x[n] = get(n); });
-    analyse<N>(x, c, s);
-    put(std::integral_constant<int, 0>{}, c[0]);
-    if constexpr (N % 2 == 0) put(std::integral_constant<int, N / 2>{}, c[N / 2]);
-    unroll<(N - 1) / 2>([&](auto i) ZQR_LAMBDA {
-        const X t = {flip(swapped(s[i + 1]), turn.v)};
-        put(std::integral_constant<int, i + 1>{}, c[i + 1] + t);
-        put(std::integral_constant<int, N - 1 - i>{}, c[i + 1] - t);
+    analyse<N>(x, [&](auto k, X c, X s) ZQR_LAMBDA {
+        if constexpr (k == 0 || 2 * k == N) put(k, c);
+        else {
+            const X t = {flip(swapped(s), turn.v)};
+            put(k, c + t);
+            put(std::integral_constant<int, N - k>{}, c - t);
+        }
     });
 }
 
-// Transforms a register of lines.
-template <int N, Form form = Form::any, class T, class Scale>
-ZQR_INLINE void transform_lines(Strided<const Cx<T>> from, Strided<Cx<T>> to, Pack<Cx<T>> turn, Scale scale)
-{
-    // Whether a register moves at once.
-    constexpr bool to_whole = sizeof(T) == 8 || form == Form::side_by_side, from_whole = to_whole || form == Form::part;
-    const auto at = [](auto lines, int i) ZQR_LAMBDA {
-        return lines.at + (form == Form::contiguous ? i : i * lines.stride);
-    };
-    transform<N>([&](auto n) ZQR_LAMBDA {
-        if constexpr (from_whole) return load(at(from, n));
-        else return load_lines(at(from, n), from.dist);
-    }, [&](auto k, auto z) ZQR_LAMBDA {
-        if constexpr (to_whole) store(at(to, k), scale(z));
-        else store_lines(at(to, k), to.dist, scale(z));
-    }, turn);
-}
-
-// Most transforms are not scaled: products with 1 would take up to a seventh of their time.
-template <class T, class F> ZQR_INLINE void with_scale(T scale, F f) { scale == 1 ? f(Unscaled{}) : f(Scaled<T>{scale}); }
-
 // A single line of an even length in half a register: its even and its odd numbers go side by side through one transform
-// of half the length.
-template <int N, class Scale>
+// of half the length. Pairs of neighbours move at once.
+template <int N, bool neighbours, class Scale>
 ZQR_INLINE void transform_halves(const Cx<float>* from, int stride, Cx<float>* to, int to_stride,
                                  Pack<Cx<float>> turn, Scale scale)
 {
     using X = Pack<Cx<float>>;
     constexpr int m = N / 2;
     X y[m];
-    transform<m>([&](auto n) ZQR_LAMBDA { return load_lines(from + 2 * n * stride, stride); },
+    transform<m>([&](auto n) ZQR_LAMBDA { return load_apart<neighbours>(from + 2 * n * stride, stride); },
                  [&](auto k, X z) ZQR_LAMBDA { y[k] = z; }, turn);
     unroll<(m + 1) / 2>([&](auto i) ZQR_LAMBDA {
         constexpr int k = 2 * i, l = k + 1 < m ? k + 1 : k;
@@ -79,9 +59,35 @@ ZQR_INLINE void transform_halves(const Cx<float>* from, int stride, Cx<float>* t
                                 sines = {float(-w.im), float(-w.im), float(-v.im), float(-v.im)};
         const X even = halves<0>(y[k], y[l]), odd = halves<1>(y[k], y[l]);
         const X rotated = {odd.v * cosines + flip(swapped(odd), turn.v) * sines};
-        store_lines(to + k * to_stride, (l - k) * to_stride, scale(even + rotated));
-        store_lines(to + (k + m) * to_stride, (l - k) * to_stride, scale(even - rotated));
+        store_apart<neighbours && k != l>(to + k * to_stride, (l - k) * to_stride, scale(even + rotated));
+        store_apart<neighbours && k != l>(to + (k + m) * to_stride, (l - k) * to_stride, scale(even - rotated));
     });
+}
+
+// Transforms a register of lines.
+template <int N, Form form = Form::any, class T, class Scale>
+ZQR_INLINE void transform_lines(Strided<const Cx<T>> from, Strided<Cx<T>> to, Pack<Cx<T>> turn, Scale scale)
+{
+    constexpr bool contiguous = form == Form::contiguous, half_full = sizeof(T) == 4 && (contiguous || form == Form::alone);
+    constexpr bool to_neighbours = form == Form::side_by_side, from_neighbours = to_neighbours || form == Form::part;
+    if constexpr (contiguous) from.stride = to.stride = 1;
+    if constexpr (half_full && N % 2 == 0) {
+        transform_halves<N, contiguous>(from.at, from.stride, to.at, to.stride, turn, scale);
+    } else transform<N>([&](auto n) ZQR_LAMBDA {
+        const auto* x = from.at + n * from.stride;
+        if constexpr (half_full) return load1(x);
+        else return load_apart<from_neighbours>(x, from.dist);
+    }, [&](auto k, auto z) ZQR_LAMBDA {
+        auto* y = to.at + k * to.stride;
+        if constexpr (half_full) store1(y, scale(z));
+        else store_apart<to_neighbours>(y, to.dist, scale(z));
+    }, turn);
+}
+
+// Most transforms are not scaled: products with 1 would take up to a seventh of their time.
+template <class T, class F> ZQR_INLINE void with_scale(T scale, F f)
+{
+    scale == 1 ? f(Unscaled{}) : f(Scaled<T>{scale});
 }
 
 } // namespace zqr::signal

@@ -11,24 +11,13 @@ void transform_apart(Strided<const Cx<T>> from, Strided<Cx<T>> to, bool backward
     transform_lines<N, form>(from, to, load(turns<T>[backward]), scale);
 }
 
-// A single line of float.
-template <int N, class Scale> [[gnu::noinline]]
-void transform_alone(const Cx<float>* from, int stride, Cx<float>* to, int to_stride, bool backward, Scale scale)
-{
-    const Pack<Cx<float>> turn = load(turns<float>[backward]);
-    if constexpr (N % 2 == 0) transform_halves<N>(from, stride, to, to_stride, turn, scale);
-    else transform_lines<N>(Strided<const Cx<float>>{from, stride, 0}, {to, to_stride, 0}, turn, scale);
-}
-
 template <int N, class T>
 void short_transform(Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, bool backward, T scale)
 {
-    constexpr int together = 16 / sizeof(Cx<T>);
+    constexpr int in_register = 16 / sizeof(Cx<T>);
     with_scale(scale, [&](auto scale) ZQR_LAMBDA {
-        if constexpr (together > 1)
-            if (count == 1) return transform_alone<N>(from.at, from.stride, to.at, to.stride, backward, scale);
         const Pack<Cx<T>> turn = load(turns<T>[backward]);
-        const auto transform_all = [&]<Form form>(std::integral_constant<Form, form>) ZQR_LAMBDA {
+        const auto run = [&]<Form form>(std::integral_constant<Form, form>, int together) ZQR_LAMBDA {
             for (; count >= together; count -= together) {
                 // A loop around the longer ones would take registers that they need.
                 if constexpr (N > 16) transform_apart<N, form>(from, to, backward, scale);
@@ -38,19 +27,18 @@ void short_transform(Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, bo
             }
         };
         // Constant addresses save a fifth of the time, and so do whole registers.
-        constexpr bool unscaled = std::is_same_v<decltype(scale), Unscaled>;
-        const auto any = [&] ZQR_LAMBDA { transform_all(std::integral_constant<Form, Form::any>{}); };
-        if constexpr (together == 1) {
-            if (from.stride == 1 && to.stride == 1) transform_all(std::integral_constant<Form, Form::contiguous>{});
-            else any();
-        } else {
-            if (!unscaled || from.dist != 1) any();
+        const bool contiguous = from.stride == 1 && to.stride == 1;
+        if (contiguous && (in_register == 1 || N % 2 == 0 || count == 1))
+            return run(std::integral_constant<Form, Form::contiguous>{}, 1);
+        if constexpr (in_register > 1) {
+            constexpr bool unscaled = std::is_same_v<decltype(scale), Unscaled>;
+            if (!unscaled || from.dist != 1) run(std::integral_constant<Form, Form::any>{}, in_register);
             else if constexpr (unscaled) {
-                if (to.dist == 1) transform_all(std::integral_constant<Form, Form::side_by_side>{});
-                else transform_all(std::integral_constant<Form, Form::part>{});
+                if (to.dist == 1) run(std::integral_constant<Form, Form::side_by_side>{}, in_register);
+                else run(std::integral_constant<Form, Form::part>{}, in_register);
             }
-            if (count == 1) transform_alone<N>(from.at, from.stride, to.at, to.stride, backward, scale);
         }
+        run(std::integral_constant<Form, Form::alone>{}, 1);
     });
 }
 
@@ -77,14 +65,14 @@ void join_spectra(const Cx<T>* from, Cx<T>* to, int m, const Cx<T>* twiddles, bo
     }
 }
 
-#define ZQR_CODELET(N)                                                                                 \
-    template void transform_apart<N, Form::contiguous>(Strided<const Cx<double>>, Strided<Cx<double>>, bool, Unscaled);       \
-    template void transform_apart<N, Form::contiguous>(Strided<const Cx<double>>, Strided<Cx<double>>, bool, Scaled<double>); \
-    template void short_transform<N>(Strided<const Cx<double>>, Strided<Cx<double>>, int, bool, double); \
-    template void short_transform<N>(Strided<const Cx<float>>, Strided<Cx<float>>, int, bool, float);
-#define ZQR_JOINING_CODELET(N)                                                                         \
-    ZQR_CODELET(N)                                                                                     \
-    template void join_spectra<N>(const Cx<double>*, Cx<double>*, int, const Cx<double>*, bool);       \
+#define ZQR_CODELET_OF(N, T)                                                                                      \
+    template void transform_apart<N, Form::contiguous>(Strided<const Cx<T>>, Strided<Cx<T>>, bool, Unscaled);     \
+    template void transform_apart<N, Form::contiguous>(Strided<const Cx<T>>, Strided<Cx<T>>, bool, Scaled<T>);    \
+    template void short_transform<N>(Strided<const Cx<T>>, Strided<Cx<T>>, int, bool, T);
+#define ZQR_CODELET(N) ZQR_CODELET_OF(N, double) ZQR_CODELET_OF(N, float)
+#define ZQR_JOINING_CODELET(N)                                                                                    \
+    ZQR_CODELET(N)                                                                                                \
+    template void join_spectra<N>(const Cx<double>*, Cx<double>*, int, const Cx<double>*, bool);                  \
     template void join_spectra<N>(const Cx<float>*, Cx<float>*, int, const Cx<float>*, bool);
 
 } // namespace zqr::signal

@@ -78,11 +78,10 @@ constexpr Plan plan(int n)
 constexpr int first_factor(int n) { return plan(n) == Plan::coprime ? power_of_least_prime(n) : least_prime(n); }
 
 // Sums for k above N / 2 are those of N - k, the sine with its sign changed.
-template <int N, int k, class V> ZQR_INLINE void set_sums(V* c, V* s, V ck, V sk)
+template <int N, int k, class Put, class V> ZQR_INLINE void put_sums(Put put, V ck, V sk)
 {
-    if constexpr (k == 0 || 2 * k == N) c[k] = ck;
-    else if constexpr (2 * k < N) { c[k] = ck; s[k] = sk; }
-    else { c[N - k] = ck; s[N - k] = -sk; }
+    if constexpr (2 * k <= N) put(std::integral_constant<int, k>{}, ck, sk);
+    else put(std::integral_constant<int, N - k>{}, ck, -sk);
 }
 template <int N, int k, class V> ZQR_INLINE V cosine_sum(const V* c) { return c[2 * k > N ? N - k : k]; }
 template <int N, int k, class V> ZQR_INLINE V sine_sum(const V* s)
@@ -107,7 +106,15 @@ template <int P, class F> ZQR_INLINE void for_real_frequencies(F f)
     if constexpr (P % 2 == 0) f(std::integral_constant<int, P / 2>{});
 }
 
-template <int N, bool calls = false, class V> void analyse(const V* x, V* c, V* s);
+// Calls put(k, c[k], s[k]) as soon as it has the sums of a k. Those of the sines for 0 and N / 2 mean nothing.
+template <int N, bool calls = false, class V, class Put> void analyse(const V* x, Put put);
+template <int N, bool calls = false, class V> ZQR_INLINE void analyse(const V* x, V* c, V* s)
+{
+    analyse<N, calls>(x, [&](auto k, V ck, V sk) ZQR_LAMBDA {
+        c[k] = ck;
+        if constexpr (k != 0 && 2 * k != N) s[k] = sk;
+    });
+}
 // With `halves`, x[n] and x[n + N / 2] become half their sum and half their difference.
 template <int N, bool halves = false, bool calls = false, class V> void synthesise(const V* c, const V* s, V* x);
 
@@ -142,14 +149,14 @@ template <int p> struct Rader {
     }();
 };
 
-template <int N, bool calls, class V> ZQR_INLINE void analyse_rader(const V* x, V* c, V* s)
+template <int N, bool calls, class V, class Put> ZQR_INLINE void analyse_rader(const V* x, Put put)
 {
     using R = Rader<N>;
     constexpr int L = R::L, h = L / 2;
     V a[L], C[h + 1], S[h + 1], e[L];
     unroll<L>([&](auto q) ZQR_LAMBDA { a[q] = x[power(R::g, q, N)]; });
     analyse<L, calls || (N > 40)>(a, C, S);
-    c[0] = x[0] + C[0];
+    put_sums<N, 0>(put, x[0] + C[0], x[0]);
     C[0] = x[0] - times(1.0 / L, C[0]);
     C[h] = times((h % 2 ? R::kernel[h].im : R::kernel[h].re) / 2, C[h]);
     unroll<h - 1>([&](auto i) ZQR_LAMBDA {
@@ -161,12 +168,12 @@ template <int N, bool calls, class V> ZQR_INLINE void analyse_rader(const V* x, 
         S[m] = m % 2 ? p : q;
     });
     synthesise<L, true, calls || (N > 40)>(C, S, e);
-    unroll<h>([&](auto b) ZQR_LAMBDA { set_sums<N, power(R::g, (L - b) % L, N)>(c, s, e[b], -e[b + h]); });
+    unroll<h>([&](auto b) ZQR_LAMBDA { put_sums<N, power(R::g, (L - b) % L, N)>(put, e[b], -e[b + h]); });
 }
 
 // ---- Powers of two from 8 on: four transforms of a quarter of the length
 
-template <int N, class V> ZQR_INLINE void analyse_radix4(const V* x, V* c, V* s)
+template <int N, class V, class Put> ZQR_INLINE void analyse_radix4(const V* x, Put put)
 {
     constexpr int L = N / 4;
     V A[4][L / 2 + 1], B[4][L / 2 + 1];
@@ -176,10 +183,9 @@ template <int N, class V> ZQR_INLINE void analyse_radix4(const V* x, V* c, V* s)
         analyse<L>(u, A[q], B[q]);
     });
     const V p = A[0][0] + A[2][0], q = A[1][0] + A[3][0];
-    c[0] = p + q;
-    c[2 * L] = p - q;
-    c[L] = A[0][0] - A[2][0];
-    s[L] = A[1][0] - A[3][0];
+    put_sums<N, 0>(put, p + q, p);
+    put_sums<N, 2 * L>(put, p - q, p);
+    put_sums<N, L>(put, A[0][0] - A[2][0], A[1][0] - A[3][0]);
     unroll<(L - 1) / 2>([&](auto i) ZQR_LAMBDA {
         constexpr int k = i + 1;
         V U[4] = {A[0][k]}, W[4] = {B[0][k]};
@@ -195,21 +201,15 @@ template <int N, class V> ZQR_INLINE void analyse_radix4(const V* x, V* c, V* s)
         });
         const V a = U[0] + U[2], b = U[0] - U[2], e = U[1] + U[3], f = U[1] - U[3];
         const V g = W[0] + W[2], h = W[0] - W[2], l = W[1] + W[3], m = W[1] - W[3];
-        c[k] = a + e;
-        s[k] = g + l;
-        c[L + k] = b - m;
-        s[L + k] = h + f;
-        c[2 * L - k] = a - e;
-        s[2 * L - k] = l - g;
-        c[L - k] = b + m;
-        s[L - k] = f - h;
+        put_sums<N, k>(put, a + e, g + l);
+        put_sums<N, L + k>(put, b - m, h + f);
+        put_sums<N, 2 * L - k>(put, a - e, l - g);
+        put_sums<N, L - k>(put, b + m, f - h);
     });
     constexpr int k = L / 2;
     const V a = times(0.7071067811865476, A[1][k]), b = times(0.7071067811865476, A[3][k]), m = a - b, n = a + b;
-    c[k] = A[0][k] + m;
-    s[k] = A[2][k] + n;
-    c[3 * k] = A[0][k] - m;
-    s[3 * k] = n - A[2][k];
+    put_sums<N, k>(put, A[0][k] + m, A[2][k] + n);
+    put_sums<N, 3 * k>(put, A[0][k] - m, n - A[2][k]);
 }
 template <int N, bool halves, class V> ZQR_INLINE void synthesise_radix4(const V* c, const V* s, V* x)
 {
@@ -246,7 +246,7 @@ template <int N, bool halves, class V> ZQR_INLINE void synthesise_radix4(const V
 
 // ---- Products
 
-template <int N, bool calls, class V> ZQR_INLINE void analyse_product(const V* x, V* c, V* s)
+template <int N, bool calls, class V, class Put> ZQR_INLINE void analyse_product(const V* x, Put put)
 {
     constexpr int P = first_factor(N), Q = N / P;
     using Map = TwoStages<P, Q>;
@@ -260,7 +260,7 @@ template <int N, bool calls, class V> ZQR_INLINE void analyse_product(const V* x
         V u[Q], pc[Q / 2 + 1], ps[Q / 2 + 1];
         unroll<Q>([&](auto t) ZQR_LAMBDA { u[t] = C[t][k1]; });
         analyse_or_call<Q, calls>(u, pc, ps);
-        unroll<Q / 2 + 1>([&](auto k2) ZQR_LAMBDA { set_sums<N, Map::output(k1, k2)>(c, s, pc[k2], ps[k2]); });
+        unroll<Q / 2 + 1>([&](auto k2) ZQR_LAMBDA { put_sums<N, Map::output(k1, k2)>(put, pc[k2], ps[k2]); });
     });
     unroll<(P - 1) / 2>([&](auto i) ZQR_LAMBDA {
         constexpr int k1 = i + 1;
@@ -272,12 +272,12 @@ template <int N, bool calls, class V> ZQR_INLINE void analyse_product(const V* x
         });
         analyse<Q>(p, pc, ps);
         analyse<Q>(q, qc, qs);
-        set_sums<N, Map::output(k1, 0)>(c, s, pc[0], qc[0]);
-        if constexpr (Q % 2 == 0) set_sums<N, Map::output(k1, Q / 2)>(c, s, pc[Q / 2], qc[Q / 2]);
+        put_sums<N, Map::output(k1, 0)>(put, pc[0], qc[0]);
+        if constexpr (Q % 2 == 0) put_sums<N, Map::output(k1, Q / 2)>(put, pc[Q / 2], qc[Q / 2]);
         unroll<(Q - 1) / 2>([&](auto j) ZQR_LAMBDA {
             constexpr int k2 = j + 1;
-            set_sums<N, Map::output(k1, k2)>(c, s, pc[k2] - qs[k2], qc[k2] + ps[k2]);
-            set_sums<N, Map::output(k1, Q - k2)>(c, s, pc[k2] + qs[k2], qc[k2] - ps[k2]);
+            put_sums<N, Map::output(k1, k2)>(put, pc[k2] - qs[k2], qc[k2] + ps[k2]);
+            put_sums<N, Map::output(k1, Q - k2)>(put, pc[k2] + qs[k2], qc[k2] - ps[k2]);
         });
     });
 }
@@ -337,29 +337,29 @@ template <int N, bool halves, bool calls, class V> ZQR_INLINE void synthesise_pr
 
 // ---- Choice by length
 
-template <int N, bool calls, class V> ZQR_INLINE void analyse(const V* x, V* c, V* s)
+template <int N, bool calls, class V, class Put> ZQR_INLINE void analyse(const V* x, Put put)
 {
-    if constexpr (N == 1) c[0] = x[0];
+    if constexpr (N == 1) put_sums<N, 0>(put, x[0], x[0]);
     else if constexpr (N == 2) {
-        c[0] = x[0] + x[1];
-        c[1] = x[0] - x[1];
+        put_sums<N, 0>(put, x[0] + x[1], x[0]);
+        put_sums<N, 1>(put, x[0] - x[1], x[0]);
     } else if constexpr (N == 4) {
         const V a = x[0] + x[2], b = x[1] + x[3];
-        c[0] = a + b;
-        c[1] = x[0] - x[2];
-        c[2] = a - b;
-        s[1] = x[1] - x[3];
+        put_sums<N, 0>(put, a + b, a);
+        put_sums<N, 1>(put, x[0] - x[2], x[1] - x[3]);
+        put_sums<N, 2>(put, a - b, a);
     } else if constexpr (plan(N) == Plan::pairs) {
-        V a[N / 2 + 1], d[N / 2 + 1];
+        V a[N / 2 + 1], d[N / 2 + 1], c[N / 2 + 1], s[N / 2 + 1];
         a[0] = x[0];
         unroll<N / 2>([&](auto i) ZQR_LAMBDA {
             a[i + 1] = x[i + 1] + x[N - 1 - i];
             d[i + 1] = x[i + 1] - x[N - 1 - i];
         });
         odd_sums<N, Centre::second, octant_root_of<N>>(a[0], a, d, c[0], c, s);
-    } else if constexpr (plan(N) == Plan::rader) analyse_rader<N, calls>(x, c, s);
-    else if constexpr (plan(N) == Plan::radix4) analyse_radix4<N>(x, c, s);
-    else analyse_product<N, calls>(x, c, s);
+        unroll<N / 2 + 1>([&](auto k) ZQR_LAMBDA { put_sums<N, k>(put, c[k], s[k]); });
+    } else if constexpr (plan(N) == Plan::rader) analyse_rader<N, calls>(x, put);
+    else if constexpr (plan(N) == Plan::radix4) analyse_radix4<N>(x, put);
+    else analyse_product<N, calls>(x, put);
 }
 
 template <int N, bool halves, bool calls, class V> ZQR_INLINE void synthesise(const V* c, const V* s, V* x)
