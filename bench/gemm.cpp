@@ -5,7 +5,8 @@
 template <int parts, class T, class Gemm>
 static void product(const char* name, const char* limit, Gemm* gemm, int m, int n, int k)
 {
-    auto a = bench::numbers<T>(parts * m * k), b = bench::numbers<T>(parts * k * n), c = bench::numbers<T>(parts * m * n);
+    using bench::numbers;
+    auto a = numbers<T>(parts * m * k), b = numbers<T>(parts * k * n), c = numbers<T>(parts * m * n);
     const auto sizes = " " + std::to_string(m) + " x " + std::to_string(n) + " x " + std::to_string(k);
     bench::row(name + sizes, 2.0 * parts * parts * m * n * k, limit, [=] {
         const T one[] = {1, 0}, zero[] = {0, 0};

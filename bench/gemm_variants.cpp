@@ -63,11 +63,12 @@ BENCH(gemm_variants)
     row("scgemm 600", 2 * products, "single", [=] {
         zqr_blas_scgemm(plain, plain, &n, &n, &n, one_s, as.get(), &n, bs.get(), &n, one_s, cs.get(), &n);
     });
-    row("gemm_s8u8s32 600", products, "double", [=] {
-        static const signed char offset = 1;
-        static const float alpha = 1e-3, beta = 0;
-        static const int co = 0;
-        zqr_blas_gemm_s8u8s32(plain, plain, "F", &n, &n, &n, &alpha, (signed char*)a.get(), &n, &offset,
-                              (unsigned char*)b.get(), &n, &offset, &beta, (int*)c.get(), &n, &co);
-    });
+    for (static const int columns[] = {n, 1}; const int& some : columns)
+        row("gemm_s8u8s32 600 x " + std::to_string(some) + " x 600", 2.0 * n * n * some, "double", [=, &some] {
+            static const signed char offset = 1;
+            static const float alpha = 1e-3, beta = 0;
+            static const int co = 0;
+            zqr_blas_gemm_s8u8s32(plain, plain, "F", &n, &some, &n, &alpha, (signed char*)a.get(), &n, &offset,
+                                  (unsigned char*)b.get(), &n, &offset, &beta, (int*)c.get(), &n, &co);
+        });
 }

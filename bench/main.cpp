@@ -143,8 +143,8 @@ int main(int argc, char** argv)
     }
     std::sort(chosen.begin(), chosen.end(), [](auto a, auto b) { return strcmp(a->name, b->name) < 0; });
     if (sizeof(void*) == 8 && !chosen.empty())
-        printf("Measured as 64-bit code with the eight vector registers of the library's 32-bit code: this kernel runs no "
-               "32-bit programs.\n");
+        printf("Measured as 64-bit code with the eight vector registers of the library's 32-bit code: this kernel runs "
+               "no 32-bit programs.\n");
     for (const Family* f : chosen) measure(*f);
     if (!chosen.empty()) return 0;
     fprintf(stderr, "There are:");

@@ -21,7 +21,8 @@ template <class A, class B, class S, class Gemm> void compare(Gemm gemm)
                 const A ao = -5;
                 const S bo = -3;
                 const float alpha = 0.5;
-                gemm(t, t + 1, t + 2, &m, &n, &k, &alpha, &a[0], &lda, &ao, &b[0], &ldb, &bo, &beta, &c[0], &ldc, &co[0]);
+                gemm(t, t + 1, t + 2, &m, &n, &k, &alpha, &a[0], &lda, &ao, &b[0], &ldb, &bo, &beta, &c[0], &ldc,
+                     &co[0]);
                 for (int j = 0; j < n; j++)
                     for (int i = 0; i < m; i++) {
                         long long s = 0;
@@ -39,6 +40,27 @@ template <class A, class B, class S, class Gemm> void compare(Gemm gemm)
 TEST(IntegerGemm, Signed16) { compare<short, short, short>(zqr_blas_gemm_s16s16s32); }
 TEST(IntegerGemm, Signed8ByUnsigned8) { compare<signed char, unsigned char, signed char>(zqr_blas_gemm_s8u8s32); }
 
+// Sums that 32 bits can't hold, from whole and partial blocks.
+TEST(IntegerGemm, LargestNumbers)
+{
+    for (auto [m, n] : {std::array{9, 3}, {3, 9}}) {
+        const int k = 509, offset = 0;
+        const float sixteenth = 0.0625, beta = 0, tiny = 0x1p-20f;
+        std::vector<int> c(m * n);
+        const std::vector<short> a(m * k, SHRT_MIN), b(k * n, SHRT_MIN);
+        const short least = SHRT_MIN;
+        zqr_blas_gemm_s16s16s32("N", "N", "F", &m, &n, &k, &tiny, &a[0], &m, &least, &b[0], &k, &least, &beta, &c[0],
+                                &m, &offset);
+        for (int t : c) ASSERT_EQ(t, k << 12);
+        const std::vector<signed char> x(m * k, SCHAR_MIN);
+        const std::vector<unsigned char> y(k * n, UCHAR_MAX);
+        const signed char low = SCHAR_MIN, high = SCHAR_MAX;
+        zqr_blas_gemm_s8u8s32("N", "N", "F", &m, &n, &k, &sixteenth, &x[0], &m, &low, &y[0], &k, &high, &beta, &c[0],
+                              &m, &offset);
+        for (int t : c) ASSERT_EQ(t, -16 * 382 * k);
+    }
+}
+
 TEST(IntegerGemm, RoundsAndSaturates)
 {
     const int one = 1;
@@ -46,7 +68,8 @@ TEST(IntegerGemm, RoundsAndSaturates)
     const float beta = 0;
     int c;
     const auto result = [&](float alpha, short b, int co) {
-        zqr_blas_gemm_s16s16s32("N", "N", "F", &one, &one, &one, &alpha, &a, &one, &none, &b, &one, &none, &beta, &c, &one, &co);
+        zqr_blas_gemm_s16s16s32("N", "N", "F", &one, &one, &one, &alpha, &a, &one, &none, &b, &one, &none, &beta, &c,
+                                &one, &co);
         return c;
     };
     EXPECT_EQ(result(0.5, 5, 0), 3);
