@@ -13,6 +13,17 @@ template <class T> constexpr int type_of = sizeof(Real<T>) == 8 ? SPARSE_DOUBLE 
 template <> inline constexpr int type_of<Cx<float>> = SPARSE_SINGLE_COMPLEX;
 template <> inline constexpr int type_of<Cx<double>> = SPARSE_DOUBLE_COMPLEX;
 
+// f(0) for a zero of the type that a handle's values have
+template <class F> auto with_type(int type, F f)
+{
+    switch (type) {
+    case SPARSE_SINGLE: return f(float());
+    case SPARSE_SINGLE_COMPLEX: return f(Cx<float>(0));
+    case SPARSE_DOUBLE_COMPLEX: return f(Cx<double>(0));
+    }
+    return f(double());
+}
+
 constexpr bool is_operation(int op) { return op >= SPARSE_PLAIN && op <= SPARSE_CONJUGATE_TRANSPOSED; }
 constexpr bool is_layout(int layout) { return layout == SPARSE_ROW_MAJOR || layout == SPARSE_COLUMN_MAJOR; }
 

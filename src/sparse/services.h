@@ -11,19 +11,19 @@
 
 extern "C" {
 // With `job` as in the conversions of the classic sparse routines; all but the void one answer a status.
-#define ZQR_SPARSE_CONVERSIONS(l)                                                                                     \
+#define ZQR_SPARSE_CONVERSIONS(l)                                                                                      \
     int zqr_sparse_##l##_convert_csc_to_csr_omp_i4(const int* job, const int* order, void* to_values, int* to_indices, \
-                                                   int* to_start, const void* values, const int* indices,             \
-                                                   const int* start, int conjugated);                                 \
-    int zqr_sparse_##l##_convert_coo_to_csr_i4(sparse_handle*, int** start, int** indices, void** values);            \
-    void zqr_spblas_zqr_##l##csrbsr(const int* job, const int* rows, const int* block_size, const int* stride,        \
-                                    void* values, int* indices, int* start, void* blocks, int* block_indices,        \
-                                    int* block_start, int* info);                                                     \
-    int zqr_sparse_##l##_csrbsr_i4(const int* job, const int* rows, const int* block_size, const int* stride,         \
-                                   void* values, int* indices, int* start, void* blocks, int* block_indices,         \
-                                   int* block_start);                                                                 \
-    int zqr_sparse_##l##_bsrbsr_i4(sparse_handle*, int block_size, int layout, int operation, sparse_handle** out);   \
-    int zqr_sparse_##l##_convert_bsr_transpose_i4(sparse_handle*, int block_size, int layout, int operation,          \
+                                                   int* to_start, const void* values, const int* indices,              \
+                                                   const int* start, int conjugated);                                  \
+    int zqr_sparse_##l##_convert_coo_to_csr_i4(sparse_handle*, int** start, int** indices, void** values);             \
+    void zqr_spblas_zqr_##l##csrbsr(const int* job, const int* rows, const int* block_size, const int* stride,         \
+                                    void* values, int* indices, int* start, void* blocks, int* block_indices,          \
+                                    int* block_start, int* info);                                                      \
+    int zqr_sparse_##l##_csrbsr_i4(const int* job, const int* rows, const int* block_size, const int* stride,          \
+                                   void* values, int* indices, int* start, void* blocks, int* block_indices,           \
+                                   int* block_start);                                                                  \
+    int zqr_sparse_##l##_bsrbsr_i4(sparse_handle*, int block_size, int layout, int operation, sparse_handle** out);    \
+    int zqr_sparse_##l##_convert_bsr_transpose_i4(sparse_handle*, int block_size, int layout, int operation,           \
                                                   sparse_handle** out);
 ZQR_FOR_TYPES(ZQR_SPARSE_CONVERSIONS)
 

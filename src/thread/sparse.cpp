@@ -1,5 +1,5 @@
 // What the sparse matrix handles leave to others: conversions of their arrays, and the preparations for products.
-#include "sparse/common.h"
+#include "sparse/arrange.h"
 #include "sparse/services.h"
 #include "thread/route.h"
 #include <algorithm>
@@ -70,7 +70,7 @@ int transpose_blocks(sparse_handle* h, int block_size, int layout, int operation
 template <class T> void slice_rows(sparse_handle& h)
 {
     constexpr int height = 8;
-    const sparse_format_data& data = *h.format_data;
+    const sparse_format_data& data = sparse::arrays(h);
     const int slices = (h.rows - 1) / height + 1, base = h.index_base;
     const auto length = [&](int i) { return i < h.rows ? std::max(data.end[i] - data.start[i], 0) : 0; };
     auto starts = sparse::allocate<int>(slices + int64_t(1));
@@ -105,16 +105,14 @@ template <class T> void slice_rows(sparse_handle& h)
     h.esb = record.release();
 }
 
-// Not for arrays that callers may change at any time, nor for numbers that fill a register alone.
+// Not for numbers that fill a register alone
 int prepare_rows(sparse_handle* h, sparse_hint* hint, sparse_optimize_workspace*)
 {
     const bool general = hint->operation == SPARSE_PLAIN && hint->kind == SPARSE_GENERAL;
-    if (!general || !h->owns_arrays || !h->format_data->values || h->esb) return SPARSE_SUCCESS;
-    switch (h->data_type) {
-    case SPARSE_SINGLE: slice_rows<float>(*h); break;
-    case SPARSE_DOUBLE: slice_rows<double>(*h); break;
-    case SPARSE_SINGLE_COMPLEX: slice_rows<Cx<float>>(*h); break;
-    }
+    if (general && sparse::has_own_values(*h) && !h->esb)
+        sparse::with_type(h->data_type, [=](auto zero) {
+            if constexpr (sizeof zero < 16) slice_rows<decltype(zero)>(*h);
+        });
     return SPARSE_SUCCESS;
 }
 
@@ -122,13 +120,20 @@ int nothing_to_prepare(sparse_handle*, sparse_hint*, sparse_optimize_workspace*)
 
 } // namespace
 
+// The caller's arrays stay in the handle: the next optimize looks at them again.
 ZQR_EXPORT int zqr_sparse_copy_sparse_matrix_i4(sparse_handle* h)
 {
+    using namespace sparse;
+    if (!ascends(*h->format_data, lines(*h), h->index_base)) {
+        const int operation = h->format == SPARSE_CSC ? SPARSE_TRANSPOSED : SPARSE_PLAIN;
+        h->extra_data_1 = with_type(
+            h->data_type, [=](auto zero) { return arrange<decltype(zero)>(*h, operation, true).release(); });
+        return h->extra_data_1 ? SPARSE_SUCCESS : SPARSE_NO_MEMORY;
+    }
     sparse_handle* copy;
     const int status = zqr_sparse_copy_i4_r7v(h, SPARSE_GENERAL, 0, 0, &copy);
     if (status) return status;
-    std::swap(h->format_data, copy->format_data);
-    std::swap(h->owns_arrays, copy->owns_arrays);
+    h->extra_data_1 = std::exchange(copy->format_data, nullptr);
     return zqr_sparse_destroy_i4_r7v(copy);
 }
 

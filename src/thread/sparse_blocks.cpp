@@ -1,6 +1,6 @@
 #include "thread/sparse_blocks.h"
 #include "common/memory.h"
-#include "common/zqr.h"
+#include "sparse/arrange.h"
 #include <algorithm>
 
 namespace zqr::sparse {
@@ -34,10 +34,10 @@ template <class T>
 bool multiply_part(int operation, T alpha, const sparse_handle& h, int kind, int fill, int diagonal, const T* x, T beta,
                    T* y)
 {
-    if (h.format != SPARSE_BSR || diagonal == SPARSE_UNIT) return false;
+    if (diagonal == SPARSE_UNIT) return false;
     const bool transposes = operation != SPARSE_PLAIN,
                conjugates = is_complex<T> && operation == SPARSE_CONJUGATE_TRANSPOSED;
-    const sparse_format_data* data = h.format_data;
+    const sparse_format_data* data = &arrays(h);
     Product<T>* const* product = nullptr;
     if (kind == SPARSE_TRIANGULAR && !conjugates) {
         product = kernels<T>.triangle;
@@ -49,12 +49,20 @@ bool multiply_part(int operation, T alpha, const sparse_handle& h, int kind, int
         product = kernels<T>.symmetric;
     else if (kind == SPARSE_BLOCK_TRIANGULAR || kind == SPARSE_BLOCK_DIAGONAL)
         product = conjugates ? kernels<T>.adjoint : transposes ? kernels<T>.transposed : kernels<T>.blocks;
-    if (!product || !data || !data->three_array) return false;
+    if (!product || !data) return false;
 
-    const int n = data->rows * data->block_size;
+    const int n = h.rows * data->block_size;
     const auto run = [&](T* to) {
-        product[data->block_layout](0, data->rows, data->block_size, h.index_base, beta, alpha, to, x,
-                                    (const T*)data->values, data->start, data->indices, kind, fill);
+        const auto multiply = [=](int first, int end, const int* starts) {
+            product[data->block_layout](first, end, data->block_size, h.index_base, beta, alpha, to, x,
+                                        (const T*)data->values, starts, data->indices, kind, fill);
+        };
+        if (data->three_array) return multiply(0, h.rows, data->start);
+        // The kernels want each row to end where the next one begins.
+        for (int i = 0; i < h.rows; i++) {
+            const int bounds[] = {data->start[i], data->end[i]};
+            multiply(i, i + 1, bounds - i);
+        }
     };
     if (product == kernels<T>.triangle || product == kernels<T>.blocks) {
         run(y);

@@ -1,7 +1,7 @@
 // Products and solves with matrices behind handles, by the kernels for compressed rows.
 #include "common/memory.h"
 #include "common/simd.h"
-#include "sparse/common.h"
+#include "sparse/arrange.h"
 #include "sparse/exec/kernels.h"
 #include "thread/sparse_blocks.h"
 #include "thread/sparse_prepared.h"
@@ -58,111 +58,83 @@ template <class Call, class T> Call* find(uint64_t key)
 
 // ---- A matrix and what is to count of it, as those kernels see them
 
-// Compressed rows of A, or of its transpose
-template <class T> class Operand {
-    sparse_handle* converted = nullptr;
-    Array<int> ends;
-
-    void use(const sparse_handle& h, const sparse_format_data& data, bool is_transposed)
-    {
-        transposed = is_transposed;
-        base = h.index_base;
-        rows = is_transposed ? h.cols : h.rows;
-        columns = is_transposed ? h.rows : h.cols;
-        start = data.start;
-        end = data.end;
-        // Kernels count positions from the first row.
-        indices = data.indices + (start[0] - base);
-        values = (const T*)data.values + (start[0] - base);
-        // Here a row that ends before it starts is empty, to kernels it is an error.
-        for (int i = 0; i < rows && !data.three_array && !ends; i++)
-            if (end[i] < start[i]) {
-                ends = allocate<int>(rows);
-                if (!ends) {
-                    status = SPARSE_NO_MEMORY;
-                    return;
-                }
-                for (int k = 0; k < rows; k++) ends[k] = std::max(data.end[k], start[k]);
-                end = ends.get();
-            }
-    }
-
-    void convert(sparse_handle& h, int operation)
-    {
-        if (converted) zqr_sparse_destroy_i4_r7v(std::exchange(converted, nullptr));
-        status = zqr_sparse_convert_csr_i4_r7v(&h, operation, &converted);
-        if (!status) use(*converted, *converted->format_data, operation != SPARSE_PLAIN);
-    }
-
-    // Takes out the blocks that do not count. What is left is a matrix like any other.
-    void drop_blocks(int size, Descriptor& d)
-    {
-        const sparse_format_data& data = *converted->format_data;
-        int to = 0;
-        for (int i = 0, p = 0; i < rows; i++) {
-            for (const int row_end = data.end[i] - base; p < row_end; p++) {
-                const int row = i / size, column = (data.indices[p] - base) / size;
-                const bool beside = d.kind == SPARSE_BLOCK_TRIANGULAR && (column < row) == (d.fill == SPARSE_LOWER);
-                if (row != column && !beside) continue;
-                data.indices[to] = data.indices[p];
-                ((T*)data.values)[to++] = ((const T*)data.values)[p];
-            }
-            data.end[i] = to + base;
-        }
-        d.kind = SPARSE_GENERAL;
-    }
-
-public:
-    int status = SPARSE_SUCCESS, base, rows, columns;
-    bool transposed;
-    const int *start, *end, *indices;
+// The rows of A, of its transpose or of op(A), and what is still to be done with them: arrays of the handle if they
+// serve a kernel, else new ones.
+template <class T> struct Operand {
+    OwnRows own;
+    const sparse_format_data* data = nullptr;
+    int base, rows, columns, kind;
+    bool transposes, conjugates, lower, unit;
+    // From the first row on: that is where kernels count positions from.
+    const int* indices;
     const T* values;
 
-    Operand(sparse_handle& h, int operation, Descriptor& d)
+    // With `numbers` blocks are taken apart. serves(*this) tells whether the kernel can do with these rows.
+    template <class Serves>
+    Operand(const sparse_handle& h, int operation, const Descriptor& d, bool numbers, Serves serves)
+        : base(h.index_base), kind(d.kind), unit(d.diagonal == SPARSE_UNIT)
     {
-        const int size = h.format == SPARSE_BSR ? h.format_data->block_size : 1;
-        if (h.format == SPARSE_COO || h.format == SPARSE_BSR) convert(h, SPARSE_PLAIN);
-        else if (operation != SPARSE_PLAIN && h.transposed_data) use(h, *h.transposed_data, true);
-        else use(h, *h.format_data, h.format == SPARSE_CSC);
-        if (!status && size > 1 && d.kind >= SPARSE_BLOCK_TRIANGULAR) drop_blocks(size, d);
-    }
-    Operand(const Operand&) = delete;
-    ~Operand()
-    {
-        if (converted) zqr_sparse_destroy_i4_r7v(converted);
-    }
-
-    // Solves want the entries of each row in order. The rows of a new transpose have them so.
-    void sort(sparse_handle& h)
-    {
-        for (int i = 0; !status && i < rows; i++) {
-            const int* const row = indices + (start[i] - start[0]);
-            if (!std::is_sorted(row, row + end[i] - start[i])) return convert(h, SPARSE_TRANSPOSED);
+        const bool turns = operation != SPARSE_PLAIN, prepared = turns && h.transposed_data;
+        const int size = block_size(h);
+        const auto use = [&](const sparse_format_data* a, bool turned, bool applied) {
+            data = a;
+            rows = turned ? h.cols : h.rows;
+            columns = turned ? h.rows : h.cols;
+            lower = (d.fill == SPARSE_LOWER) != turned;
+            transposes = turns != turned;
+            conjugates = is_complex<T> && operation == SPARSE_CONJUGATE_TRANSPOSED && !applied;
+            if (data && numbers && size > 1) {
+                const bool selects = d.kind >= SPARSE_BLOCK_TRIANGULAR;
+                own = take_apart<T>(*data, rows, [=, lower = lower](int i, int j) {
+                    return !selects || i == j || (d.kind == SPARSE_BLOCK_TRIANGULAR && (j < i) == lower);
+                });
+                data = own.get();
+                if (selects) kind = SPARSE_GENERAL;
+                rows *= size, columns *= size;
+            }
+            if (!data) return true;
+            const int first = data->start[0] - base;
+            indices = data->indices + first;
+            values = (const T*)data->values + first * data->block_size * data->block_size;
+            return serves(*this);
+        };
+        if (h.format != SPARSE_COO &&
+            use(prepared ? h.transposed_data : &arrays(h), prepared || h.format == SPARSE_CSC, false))
+            return;
+        for (bool sorted : {false, true}) {
+            own = arrange<T>(h, operation, sorted);
+            if (use(own.get(), turns, true)) return;
         }
     }
+    // False without memory for new arrays
+    explicit operator bool() const { return data; }
 
-    // Sweeps take the position of the first row for the matrix's base.
-    void begin_with_first(sparse_handle& h)
+    bool is_applied() const { return !transposes && !conjugates; }
+    bool ascends() const { return sparse::ascends(*data, rows, base); }
+    bool has_one_diagonal() const
     {
-        if (!status && start[0] != base) convert(h, SPARSE_PLAIN);
+        if (ascends()) return true;  // by far the fastest way to find out
+        for (int i = 0; i < rows; i++) {
+            int count = 0;
+            for (int p = data->start[i] - base; p < data->end[i] - base; p++) count += data->indices[p] == i + base;
+            if (count > 1) return false;
+        }
+        return true;
     }
 
-    Letters letters(int operation, const Descriptor& d) const
+    Letters letters() const
     {
-        const bool conjugates = is_complex<T> && operation == SPARSE_CONJUGATE_TRANSPOSED;
-        const bool transposes = transposed != (operation != SPARSE_PLAIN);
-        const char op = transposes ? conjugates ? 'c' : 't' : conjugates ? 's' : 'n';
-        const char triangle = (d.fill == SPARSE_LOWER) != transposed ? 'l' : 'u',
-                   ones = d.diagonal == SPARSE_UNIT ? 'u' : 'n';
-        switch (d.kind) {
+        const char op = transposes ? conjugates ? 'c' : 't' : conjugates ? 's' : 'n', triangle = lower ? 'l' : 'u',
+                   ones = unit ? 'u' : 'n';
+        switch (kind) {
         case SPARSE_GENERAL: return {op, 'g', '_', '_'};
         case SPARSE_HERMITIAN:
             // The adjoint is the matrix itself, the transpose its conjugate.
-            if (is_complex<T>) return {transposed != (operation == SPARSE_TRANSPOSED) ? 't' : 'n', 'h', triangle, ones};
+            if (is_complex<T>) return {transposes != conjugates ? 't' : 'n', 'h', triangle, ones};
             [[fallthrough]];
         case SPARSE_SYMMETRIC: return {conjugates ? 'c' : 'n', 's', triangle, ones};
         case SPARSE_DIAGONAL:
-        case SPARSE_BLOCK_DIAGONAL: return {conjugates && ones == 'n' ? 'c' : 'n', 'd', '_', ones};
+        case SPARSE_BLOCK_DIAGONAL: return {conjugates && !unit ? 'c' : 'n', 'd', '_', ones};
         }
         return {op, 't', triangle, ones};
     }
@@ -177,31 +149,32 @@ int misuse(int type, int operation, const sparse_handle* a, const Descriptor& d,
         (d.kind != SPARSE_GENERAL && a->rows != a->cols) || !is_layout(layout) || columns < 1)
         return SPARSE_INVALID_VALUE;
     if (a->format == SPARSE_COO) return SPARSE_SUCCESS;
-    const bool blocks = d.kind >= SPARSE_BLOCK_TRIANGULAR && a->format_data->block_size > 1;
+    const bool blocks = d.kind >= SPARSE_BLOCK_TRIANGULAR && block_size(*a) > 1;
     return !a->format_data->values || (blocks && d.diagonal == SPARSE_UNIT) ? SPARSE_NOT_SUPPORTED : SPARSE_SUCCESS;
 }
 
+constexpr auto any_rows = [](const auto&) { return true; };
+
 // ---- Operations
 
-// y = alpha op(A) x + beta y for the rows of blocks of A or its transpose, if the handle has them
+// y = alpha op(A) x + beta y for rows of blocks
 template <class T>
-bool multiply_blocks(int operation, T alpha, const sparse_handle& h, const T* x, T beta, T* y)
+int multiply_blocks(int operation, T alpha, const sparse_handle& h, const Descriptor& d, const T* x, T beta, T* y)
 {
-    if (h.format != SPARSE_BSR || (is_complex<T> && operation == SPARSE_CONJUGATE_TRANSPOSED)) return false;
-    const sparse_format_data* data = operation == SPARSE_PLAIN ? h.format_data : h.transposed_data;
-    if (!data || !data->three_array) return false;
-    const int first = 1, rows = operation == SPARSE_PLAIN ? h.rows : h.cols;
+    const Operand<T> a(h, operation, d, false, [](const Operand<T>& a) { return a.is_applied(); });
+    if (!a) return SPARSE_NO_MEMORY;
+    const int first = 1;
     const Letters general = {'n', 'g', '_', '_'};
-    find<MultiplyBlocks, T>(key('g', 'e', 't', '0' + h.index_base, h.index_base ? 'f' : 'c', general))(
-        &first, &rows, 0, &data->block_size, &alpha, data->values, data->indices, data->start, data->end, x, &beta, y);
-    return true;
+    find<MultiplyBlocks, T>(key('g', 'e', 't', '0' + a.base, a.base ? 'f' : 'c', general))(
+        &first, &a.rows, 0, &a.data->block_size, &alpha, a.values, a.indices, a.data->start, a.data->end, x, &beta, y);
+    return SPARSE_SUCCESS;
 }
 
 extern "C" {
-#define SLICES(l, T)                                                                                                   \
-    void zqr_sparse_##l##_xESB_SpMV_i4_r7v(int height, int first, int end, int rows, int slices, const void* values,  \
-                                           const int* columns, const int* starts, const int* ends, const T* x, T* y,  \
-                                           int base, T alpha, T beta);                                                 \
+#define SLICES(l, T)                                                                                                 \
+    void zqr_sparse_##l##_xESB_SpMV_i4_r7v(int height, int first, int end, int rows, int slices, const void* values, \
+                                           const int* columns, const int* starts, const int* ends, const T* x, T* y, \
+                                           int base, T alpha, T beta);                                               \
     void zqr_sparse_##l##_dot_ker_i4_r7v(int n, const T* x, const T* y, Real<T>* dot);
 #define BLOCKS(l, T)                                                                                                   \
     int zqr_sparse_##l##_bsr_nt_sm_noopt_i4_r7v(int rows, int count, int size, int by_columns, T alpha,                \
@@ -213,10 +186,10 @@ ZQR_SDCZ(BLOCKS)
 }
 
 template <class T, auto multiply_slices>
-int multiply_vector(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, const T* x, T beta,
-                    T* y)
+int multiply_vector(int operation, T alpha, const sparse_handle* h, int kind, int fill, int diagonal, const T* x,
+                    T beta, T* y)
 {
-    Descriptor d = {kind, fill, diagonal};
+    const Descriptor d = {kind, fill, diagonal};
     if (int status = misuse(type_of<T>, operation, h, d, x, y, SPARSE_ROW_MAJOR, 1)) return status;
     if (h->esb && kind == SPARSE_GENERAL && operation == SPARSE_PLAIN) {
         const sparse_esb_data& a = *h->esb;
@@ -224,79 +197,75 @@ int multiply_vector(int operation, T alpha, sparse_handle* h, int kind, int fill
                         a.slice_ptr + 1, x, y, 0, alpha, beta);
         return SPARSE_SUCCESS;
     }
-    if (kind == SPARSE_GENERAL ? multiply_blocks(operation, alpha, *h, x, beta, y)
-                               : multiply_part(operation, alpha, *h, kind, fill, diagonal, x, beta, y))
-        return SPARSE_SUCCESS;
-    const Operand<T> a(*h, operation, d);
-    if (a.status) return a.status;
-    const Letters l = a.letters(operation, d);
+    if (block_size(*h) > 1) {
+        if (kind == SPARSE_GENERAL) return multiply_blocks(operation, alpha, *h, d, x, beta, y);
+        if (multiply_part(operation, alpha, *h, kind, fill, diagonal, x, beta, y)) return SPARSE_SUCCESS;
+    }
+    const Operand<T> a(*h, operation, d, true, any_rows);
+    if (!a) return SPARSE_NO_MEMORY;
+    const Letters l = a.letters();
     const char base = '0' + a.base, layout = a.base ? 'f' : 'c';
     const int first = 1;
     if (auto* run = find<MultiplyVector, T>(key('m', 'v', 'p', base, layout, l)))
-        run(&first, &a.rows, &a.rows, &a.columns, &alpha, a.values, a.indices, a.start, a.end, x, y, &beta);
+        run(&first, &a.rows, &a.rows, &a.columns, &alpha, a.values, a.indices, a.data->start, a.data->end, x, y,
+            &beta);
     else
         find<MultiplyVectorWhole, T>(key('m', 'v', 's', base, layout, l))(
-            &a.rows, &a.columns, &alpha, a.values, a.indices, a.start, a.end, x, y, &beta);
+            &a.rows, &a.columns, &alpha, a.values, a.indices, a.data->start, a.data->end, x, y, &beta);
     return SPARSE_SUCCESS;
 }
 
 template <class T, auto multiply_slices, auto form_dot>
-int multiply_dot(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, const T* x, T beta, T* y,
-                 Real<T>* dot)
+int multiply_dot(int operation, T alpha, const sparse_handle* h, int kind, int fill, int diagonal, const T* x, T beta,
+                 T* y, Real<T>* dot)
 {
     if (!h || !dot) return SPARSE_NULL_POINTER;
     if (h->rows != h->cols) return SPARSE_INVALID_VALUE;
     const int status = multiply_vector<T, multiply_slices>(operation, alpha, h, kind, fill, diagonal, x, beta, y);
-    if (!status) form_dot(h->format == SPARSE_BSR ? h->rows * h->format_data->block_size : h->rows, x, y, dot);
+    if (!status) form_dot(h->rows * block_size(*h), x, y, dot);
     return status;
 }
 
 template <class T>
-int multiply_matrix(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, int layout, const T* b,
-                    int columns, int ldb, T beta, T* c, int ldc)
+int multiply_matrix(int operation, T alpha, const sparse_handle* h, int kind, int fill, int diagonal, int layout,
+                    const T* b, int columns, int ldb, T beta, T* c, int ldc)
 {
-    Descriptor d = {kind, fill, diagonal};
+    const Descriptor d = {kind, fill, diagonal};
     if (int status = misuse(type_of<T>, operation, h, d, b, c, layout, columns)) return status;
-    const Operand<T> a(*h, operation, d);
-    if (a.status) return a.status;
-    const Letters l = a.letters(operation, d);
+    const Operand<T> a(*h, operation, d, true, any_rows);
+    if (!a) return SPARSE_NO_MEMORY;
+    const Letters l = a.letters();
     const bool by_rows = layout == SPARSE_ROW_MAJOR;
     const char base = '0' + a.base, order = by_rows ? 'c' : 'f';
     // These share their work by rows, all others by columns.
     const int first = 1, last = by_rows && l.structure == 'g' && (l.op == 'n' || l.op == 's') ? a.rows : columns;
     if (auto* run = find<MultiplyMatrix, T>(key('m', 'm', 'p', base, order, l)))
-        run(&first, &last, &a.rows, &columns, &a.columns, &alpha, a.values, a.indices, a.start, a.end, b, &ldb, c, &ldc,
-            &beta);
+        run(&first, &last, &a.rows, &columns, &a.columns, &alpha, a.values, a.indices, a.data->start, a.data->end, b,
+            &ldb, c, &ldc, &beta);
     else
         find<MultiplyMatrixWhole, T>(key('m', 'm', 's', base, order, l))(
-            &a.rows, &columns, &a.columns, &alpha, a.values, a.indices, a.start, a.end, b, &ldb, c, &ldc, &beta);
+            &a.rows, &columns, &a.columns, &alpha, a.values, a.indices, a.data->start, a.data->end, b, &ldb, c, &ldc,
+            &beta);
     return SPARSE_SUCCESS;
 }
 
 // X = alpha op(A)^-1 B for the blocks of one triangle or of the diagonal
 template <class T, auto solve>
-int solve_blocks(int operation, T alpha, sparse_handle& h, Descriptor d, int layout, const T* b, int columns, int ldb,
-                 T* x, int ldx)
+int solve_blocks(int operation, T alpha, const sparse_handle& h, const Descriptor& d, int layout, const T* b,
+                 int columns, int ldb, T* x, int ldx)
 {
-    const sparse_format_data* const a = h.format_data;
-    const int size = a->block_size;
-    if (operation != SPARSE_PLAIN) {
-        sparse_handle* applied = nullptr;
-        int status = zqr_sparse_convert_bsr_i4_r7v(&h, size, a->block_layout ? SPARSE_COLUMN_MAJOR : SPARSE_ROW_MAJOR,
-                                                   operation, &applied);
-        if (status) return status;
-        d.fill = d.fill == SPARSE_LOWER ? SPARSE_UPPER : SPARSE_LOWER;
-        status = solve_blocks<T, solve>(SPARSE_PLAIN, alpha, *applied, d, layout, b, columns, ldb, x, ldx);
-        zqr_sparse_destroy_i4_r7v(applied);
-        return status;
-    }
-    const char uplo = d.kind == SPARSE_BLOCK_DIAGONAL ? 'D' : d.fill == SPARSE_LOWER ? 'L' : 'U';
-    const int n = h.rows * size, by_rows = layout == SPARSE_ROW_MAJOR, ld = by_rows ? columns : n,
+    const Operand<T> a(h, operation, d, false,
+                       [](const Operand<T>& a) { return a.is_applied() && a.has_one_diagonal(); });
+    if (!a) return SPARSE_NO_MEMORY;
+    const sparse_format_data& rows = *a.data;
+    const char uplo = d.kind == SPARSE_BLOCK_DIAGONAL ? 'D' : a.lower ? 'L' : 'U';
+    const int n = a.rows * rows.block_size, by_rows = layout == SPARSE_ROW_MAJOR, ld = by_rows ? columns : n,
               lines = by_rows ? n : columns;
     const auto run = [&](const T* from, T* to) {
-        if (d.kind == SPARSE_BLOCK_DIAGONAL && divide_prepared(alpha, h, layout, columns, from, to)) return 0;
-        return solve(h.rows, columns, size, h.index_base, alpha, (const T*)a->values, a->indices, a->start, a->end,
-                     from, to, layout, d.diagonal, h.index_base, uplo);
+        const bool whole = d.kind == SPARSE_BLOCK_DIAGONAL && operation == SPARSE_PLAIN;
+        if (whole && divide_prepared(alpha, h, layout, columns, from, to)) return 0;
+        return solve(a.rows, columns, rows.block_size, rows.block_layout, alpha, (const T*)rows.values, rows.indices,
+                     rows.start, rows.end, from, to, layout, d.diagonal, a.base, uplo);
     };
     if (ldb == ld && ldx == ld) return run(b, x);
     const Work<T> packed(uint64_t(lines) * ld);
@@ -308,10 +277,10 @@ int solve_blocks(int operation, T alpha, sparse_handle& h, Descriptor d, int lay
 }
 
 template <class T, auto solve_by_blocks>
-int solve_matrix(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, int layout, const T* b,
-                 int columns, int ldb, T* x, int ldx)
+int solve_matrix(int operation, T alpha, const sparse_handle* h, int kind, int fill, int diagonal, int layout,
+                 const T* b, int columns, int ldb, T* x, int ldx)
 {
-    Descriptor d = {kind, fill, diagonal};
+    const Descriptor d = {kind, fill, diagonal};
     if (int status = misuse(type_of<T>, operation, h, d, b, x, layout, columns)) return status;
     if (kind < SPARSE_TRIANGULAR) return SPARSE_NOT_SUPPORTED;
     // Column by column is worth it for triangles of blocks, whose rows would have to be expanded.
@@ -321,12 +290,11 @@ int solve_matrix(int operation, T alpha, sparse_handle* h, int kind, int fill, i
         for (int k = 1; k < columns; k++) solve_prepared(operation, alpha, *h, d, b + k * ldb, x + k * ldx);
         return SPARSE_SUCCESS;
     }
-    if (kind >= SPARSE_BLOCK_TRIANGULAR && h->format == SPARSE_BSR && h->format_data->block_size > 1)
+    if (kind >= SPARSE_BLOCK_TRIANGULAR && block_size(*h) > 1)
         return solve_blocks<T, solve_by_blocks>(operation, alpha, *h, d, layout, b, columns, ldb, x, ldx);
-    Operand<T> a(*h, operation, d);
-    a.sort(*h);
-    if (a.status) return a.status;
-    const Letters l = a.letters(operation, d);
+    const Operand<T> a(*h, operation, d, true, [](const Operand<T>& a) { return a.ascends(); });
+    if (!a) return SPARSE_NO_MEMORY;
+    const Letters l = a.letters();
     // Only the kernels for diagonal matrices scale, and there are none for a diagonal of ones.
     const bool diagonal_only = l.structure == 'd', scales = diagonal_only && l.diagonal == 'n',
                by_rows = layout == SPARSE_ROW_MAJOR;
@@ -339,39 +307,43 @@ int solve_matrix(int operation, T alpha, sparse_handle* h, int kind, int fill, i
     // By rows the columns of A count from 0, by columns from 1; the shift makes them do so.
     const int first = 1, shift = by_rows ? a.base : 1 - a.base;
     find<SolveMatrix, T>(key('s', 'm', 'p', by_rows ? '0' : '1', by_rows ? 'c' : 'f', l))(
-        &first, &columns, &a.rows, &columns, &alpha, a.values, a.indices, a.start, a.end, x, &ldx, &shift);
+        &first, &columns, &a.rows, &columns, &alpha, a.values, a.indices, a.data->start, a.data->end, x, &ldx, &shift);
     return SPARSE_SUCCESS;
 }
 
 template <class T, auto solve_by_blocks>
-int solve_vector(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, const T* b, T* x)
+int solve_vector(int operation, T alpha, const sparse_handle* h, int kind, int fill, int diagonal, const T* b, T* x)
 {
     return solve_matrix<T, solve_by_blocks>(operation, alpha, h, kind, fill, diagonal, SPARSE_ROW_MAJOR, b, 1, 1, x, 1);
 }
 
 // From alpha x, a symmetric Gauss-Seidel step for A x = b; then y = A x, unless it is null. A is its own transpose.
 template <class T>
-int relax(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, const T* b, T* x, T* y)
+int relax(int operation, T alpha, const sparse_handle* h, int kind, int fill, int diagonal, const T* b, T* x, T* y)
 {
-    Descriptor d = {kind, fill, diagonal};
+    const Descriptor d = {kind, fill, diagonal};
     if (int status = misuse(type_of<T>, operation, h, d, b, x, SPARSE_ROW_MAJOR, 1)) return status;
     const bool conjugates = is_complex<T> && operation == SPARSE_CONJUGATE_TRANSPOSED;
     if (kind != SPARSE_SYMMETRIC || diagonal != SPARSE_NON_UNIT || conjugates) return SPARSE_NOT_SUPPORTED;
+    if (alpha == 0) std::fill_n(x, h->rows * block_size(*h), T(0));  // whatever was there
     if (sweep_prepared(alpha, *h, fill, b, x, y)) return SPARSE_SUCCESS;
-    Operand<T> a(*h, SPARSE_PLAIN, d);
-    a.begin_with_first(*h);
-    if (a.status) return a.status;
-    const int triangle = (fill == SPARSE_LOWER) != a.transposed ? SPARSE_LOWER : SPARSE_UPPER;
-    return y ? sweep_rows_multiply(a.rows, a.values, a.start, a.end, a.indices, alpha, b, x, y, 0, triangle)
-             : sweep_rows(a.rows, a.values, a.start, a.end, a.indices, alpha, b, x, 0, triangle);
+    // The kernels take the position of the first row for the base, and the last entry on the diagonal for all.
+    const Operand<T> a(*h, SPARSE_PLAIN, d, true, [](const Operand<T>& a) {
+        return a.data->start[0] == a.base && a.has_one_diagonal();
+    });
+    if (!a) return SPARSE_NO_MEMORY;
+    const int triangle = a.lower ? SPARSE_LOWER : SPARSE_UPPER;
+    return y ? sweep_rows_multiply(a.rows, a.values, a.data->start, a.data->end, a.indices, alpha, b, x, y, 0, triangle)
+             : sweep_rows(a.rows, a.values, a.data->start, a.data->end, a.indices, alpha, b, x, 0, triangle);
 }
 template <class T>
-int relax_only(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, const T* b, T* x)
+int relax_only(int operation, T alpha, const sparse_handle* h, int kind, int fill, int diagonal, const T* b, T* x)
 {
     return relax<T>(operation, alpha, h, kind, fill, diagonal, b, x, nullptr);
 }
 template <class T>
-int relax_multiply(int operation, T alpha, sparse_handle* h, int kind, int fill, int diagonal, const T* b, T* x, T* y)
+int relax_multiply(int operation, T alpha, const sparse_handle* h, int kind, int fill, int diagonal, const T* b, T* x,
+                   T* y)
 {
     return y ? relax<T>(operation, alpha, h, kind, fill, diagonal, b, x, y) : SPARSE_NULL_POINTER;
 }

@@ -2,9 +2,8 @@
 #include "thread/sparse_prepared.h"
 #include "common/division.h"
 #include "common/memory.h"
-#include "sparse/common.h"
+#include "sparse/arrange.h"
 #include "sparse/exec/kernels.h"
-#include "sparse/services.h"
 #include "zqr/lapack.h"
 #include <algorithm>
 
@@ -147,7 +146,7 @@ template <class T> sparse_sliced_data<T>* find_or_begin(void**& place, const spa
     for (int i = 0; i < n; i++) {
         diagonal[i] = T(0);
         for (int p = a.start[i] - base; p < a.end[i] - base; p++)
-            if (a.indices[p] - base == i) diagonal[i] = ((const T*)a.values)[p];
+            if (a.indices[p] - base == i) diagonal[i] += ((const T*)a.values)[p];
         reciprocal[i] = fast_quotient(T(1), diagonal[i]);
         finite &= reciprocal[i] - reciprocal[i] == T(0);
     }
@@ -186,7 +185,7 @@ struct Applied {
     Applied(const sparse_handle& h, int operation, int fill)
     {
         const bool plain = operation == SPARSE_PLAIN;
-        data = plain ? h.format_data : h.transposed_data;
+        data = plain ? &arrays(h) : h.transposed_data;
         prepared = plain ? h.opt_data_1 : h.opt_data_2;
         lower = (fill == SPARSE_LOWER) == plain;
     }
@@ -207,10 +206,10 @@ template <class T> void prepare_triangle(sparse_handle& h, const sparse_hint& hi
 template <class T> void prepare_symmetric(sparse_handle& h, const sparse_hint& hint)
 {
     if (hint.kind != SPARSE_SYMMETRIC || h.rows != h.cols || !h.opt_data_1 || h.opt_data_1->large_2) return;
-    sparse_handle* transposed = nullptr;
-    if (!h.transposed_data && zqr_sparse_convert_csr_i4_r7v(&h, SPARSE_TRANSPOSED, &transposed)) return;
+    const OwnRows made = h.transposed_data ? nullptr : arrange<T>(h, SPARSE_TRANSPOSED, true);
+    if (!h.transposed_data && !made) return;
     const int n = h.rows, base = h.index_base;
-    const sparse_format_data &a = *h.format_data, &t = transposed ? *transposed->format_data : *h.transposed_data;
+    const sparse_format_data &a = arrays(h), &t = made ? *made : *h.transposed_data;
     const bool is_lower = hint.fill_mode == SPARSE_LOWER;
     const Triangle<T> lower = {is_lower ? a : t, n, base, true}, upper = {is_lower ? t : a, n, base, false};
     auto groups = allocate<int>(6);
@@ -228,7 +227,6 @@ template <class T> void prepare_symmetric(sparse_handle& h, const sparse_hint& h
         to->thread_first_slice = to->groups + 4;
         to->group_list = to->groups + 5;
     }
-    if (transposed) zqr_sparse_destroy_i4_r7v(transposed);
 }
 
 // ---- Blocks
@@ -236,9 +234,9 @@ template <class T> void prepare_symmetric(sparse_handle& h, const sparse_hint& h
 template <class T> void prepare_blocks(sparse_handle& h, const sparse_hint& hint)
 {
     const Applied a(h, hint.operation, hint.fill_mode);
-    if (hint.kind < SPARSE_TRIANGULAR || hint.kind == SPARSE_DIAGONAL || !a.data || !a.prepared || !a.data->three_array)
-        return;
+    if (hint.kind < SPARSE_TRIANGULAR || hint.kind == SPARSE_DIAGONAL || !a.data || !a.prepared) return;
     const sparse_format_data& data = *a.data;
+    if (!ascends(data, h.rows, h.index_base)) return;
     const int n = data.block_size, elements = n * n, base = h.index_base;
     if (!a.prepared->array_7) {
         auto order = allocate<int>(h.rows), places = allocate<int>(h.rows);
@@ -246,10 +244,7 @@ template <class T> void prepare_blocks(sparse_handle& h, const sparse_hint& hint
         for (int i = 0; i < h.rows; i++) {
             const int *const row = data.indices + data.start[i] - base, *const end = data.indices + data.end[i] - base;
             const int* const place = std::find(row, end, i + base);
-            // Solves want every diagonal block, and the others on their side of it.
-            if (place == end || std::any_of(row, place, [=](int j) { return j > i + base; }) ||
-                std::any_of(place + 1, end, [=](int j) { return j <= i + base; }))
-                return;
+            if (place == end) return;  // solves want every diagonal block
             order[i] = i;
             places[i] = place - data.indices + base;
         }
@@ -272,18 +267,11 @@ template <class T> void prepare_blocks(sparse_handle& h, const sparse_hint& hint
     a.prepared->pair = (void**)pair.release();
 }
 
-// Callers may change arrays of their own at any time; nothing is prepared from those.
-#define PREPARE(name, prepare)                                                           \
-    int name(sparse_handle* h, sparse_hint* hint, sparse_optimize_workspace*)            \
-    {                                                                                    \
-        if (!h->owns_arrays || !h->format_data->values) return SPARSE_SUCCESS;           \
-        switch (h->data_type) {                                                          \
-        case SPARSE_SINGLE: prepare<float>(*h, *hint); break;                            \
-        case SPARSE_DOUBLE: prepare<double>(*h, *hint); break;                           \
-        case SPARSE_SINGLE_COMPLEX: prepare<Cx<float>>(*h, *hint); break;                \
-        case SPARSE_DOUBLE_COMPLEX: prepare<Cx<double>>(*h, *hint); break;               \
-        }                                                                                \
-        return SPARSE_SUCCESS;                                                           \
+#define PREPARE(name, prepare)                                                                                   \
+    int name(sparse_handle* h, sparse_hint* hint, sparse_optimize_workspace*)                                    \
+    {                                                                                                            \
+        if (has_own_values(*h)) with_type(h->data_type, [=](auto zero) { prepare<decltype(zero)>(*h, *hint); }); \
+        return SPARSE_SUCCESS;                                                                                   \
     }
 PREPARE(prepare_rows, prepare_triangle)
 PREPARE(prepare_steps, prepare_symmetric)

@@ -1,38 +1,11 @@
 // Products of sparse matrices: the operands are brought into the order that the row kernels want, which then run twice,
 // once to count and once to fill.
-#include "sparse/common.h"
+#include "sparse/arrange.h"
 #include "sparse/products/product.h"
 #include "sparse/services.h"
-#include "spblas/convert/lines.h"
-#include <climits>
 
 namespace zqr::sparse {
 namespace {
-
-template <class T> struct Matrix {
-    Array<int> start, columns;
-    Array<T> values;
-
-    explicit operator bool() const { return start && columns && values; }
-    operator Rows<T>() const { return {0, values.get(), columns.get(), start.get(), start.get() + 1}; }
-};
-
-// Stores the entries for which each(f) calls f(row, column, value); within a row they keep their order.
-template <class T, class Each> Matrix<T> store(int rows, Each each)
-{
-    Matrix<T> m = {allocate<int>(rows + int64_t(1)), nullptr, nullptr};
-    if (!m.start) return m;
-    int* const start = m.start.get();
-    spblas::count_lines(rows, start, each);
-    m.columns = allocate<int>(start[rows]);
-    m.values = allocate<T>(start[rows]);
-    if (m)
-        spblas::place_lines(rows, start, 0, each, [&](int at, int column, T value) {
-            m.columns[at] = column;
-            m.values[at] = value;
-        });
-    return m;
-}
 
 // The rows of the result ascend, since those of A come one after the other.
 template <class T> Matrix<T> transpose(int rows, int columns, Rows<T> a, bool conjugated = false)
@@ -41,22 +14,6 @@ template <class T> Matrix<T> transpose(int rows, int columns, Rows<T> a, bool co
         for (int i = 0; i < rows; i++)
             for (int p = a.start(i); p < a.end(i); p++) f(a.column(p), i, conjugated ? conj(a.values[p]) : a.values[p]);
     });
-}
-
-// Adds up entries that share their place; rows ascend.
-template <class T> void merge_repeated(int rows, Matrix<T>& m)
-{
-    int to = 0;
-    for (int i = 0, p = 0; i < rows; i++) {
-        const int begin = to;
-        for (const int end = m.start[i + 1]; p < end; p++)
-            if (to > begin && m.columns[to - 1] == m.columns[p]) m.values[to - 1] += m.values[p];
-            else {
-                m.columns[to] = m.columns[p];
-                m.values[to++] = m.values[p];
-            }
-        m.start[i + 1] = to;
-    }
 }
 
 // C from count(marker, row_nnz) and fill(marker, C)
@@ -122,7 +79,7 @@ template <class T> struct Factors {
         }
         right = transpose(rows, inner, a);
         if (!right) return;
-        merge_repeated(inner, right);
+        add_up(inner, 0, right.start.get(), right.columns.get(), right.values.get());
         left = transpose<T>(inner, rows, right, operation == SPARSE_CONJUGATE_TRANSPOSED);
         skip = allocate<int>(inner);
         row_products = allocate<int>(rows + int64_t(1));

@@ -215,7 +215,8 @@ TYPED_TEST(Analysed, Solves)
                 if (kind == 0) run([](auto... all) { forward_unit(all...); });
                 if (kind == 1) run([](auto... all) { forward(all...); }, r + at);
                 if (kind == 2) run([](auto... all) { forward_keep(all...); }, right.data() + at, r + at);
-                if (kind == 3) run([](auto... all) { forward_less(all...); }, right.data() + at, rows.data() + at, r + at);
+                if (kind == 3)
+                    run([](auto... all) { forward_less(all...); }, right.data() + at, rows.data() + at, r + at);
             }
             ASSERT_EQ(x, p.x.values);
             ASSERT_TRUE(kind < 2 || right == (kind == 2 ? scaled : plus_less));

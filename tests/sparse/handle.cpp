@@ -213,7 +213,7 @@ TEST(Handle, MayBeAPattern)
     EXPECT_TRUE(!t->format_data->values && t->format_data->start[3] == 3 && t->format_data->indices[2] == 0);
     zqr_sparse_destroy_i4_r7v(t);
     EXPECT_EQ(zqr_sparse_optimize_i4_r7v(h), SPARSE_SUCCESS);
-    EXPECT_TRUE(h->owns_arrays && !h->format_data->values);
+    EXPECT_TRUE(h->extra_data_1 && !h->extra_data_1->values);
     EXPECT_EQ(set_value(h, 0, 2, 1.f), SPARSE_INTERNAL_ERROR);
     // Nothing that needs values reads them.
     EXPECT_EQ(zqr_sparse_convert_bsr_i4_r7v(h, 1, SPARSE_ROW_MAJOR, SPARSE_PLAIN, &t), SPARSE_NOT_SUPPORTED);

@@ -48,6 +48,14 @@ template <class T> Dense<T> dense(const sparse_handle& h)
     return a;
 }
 
+// How a matrix lies in its arrays
+struct Storage {
+    bool shuffled = false;  // within the rows, single entries throughout
+    bool repeated = false;  // some entries are sums of two that are stored
+    bool part = false;      // the arrays begin with other rows
+    int diagonal = 0;       // if not 0, this is all of it
+};
+
 // A matrix and a handle over arrays that stay here. With `scattered` the rows lie in any order with gaps between them,
 // and some that are empty end before they start.
 template <class T> struct Sample {
@@ -57,15 +65,22 @@ template <class T> struct Sample {
     Handle handle;
 
     // The whole matrix has m x n blocks, of which `share` percent are not zero.
-    Sample(int format, int base, int m, int n, int size, int share, bool scattered) : a(m * size, n * size)
+    Sample(int format, int base, int m, int n, int size, int share, bool scattered, Storage storage = {})
+        : a(m * size, n * size)
     {
-        const auto pattern = random_matrix<float>(m, n, share);
+        auto pattern = random_matrix<float>(m, n, share);
+        for (int i = 0; i < std::min(m, n) && storage.diagonal; i++) pattern(i, i) = 1;
         for (int i = 0; i < a.rows; i++)
             for (int j = 0; j < a.columns; j++)
-                if (pattern(i / size, j / size)) a(i, j) = whole_number<T>();
+                if (pattern(i / size, j / size))
+                    a(i, j) = i == j && storage.diagonal ? T(storage.diagonal) : whole_number<T>();
         const bool by_columns = format == SPARSE_CSC;
         const int lines = by_columns ? n : m;
         starts.resize(lines + 1), ends.resize(lines + 1);
+        const auto skip = [&] {
+            indices.push_back(base), rows.push_back(base), values.insert(values.end(), size * size, T(99));
+        };
+        if (storage.part) skip(), skip();
         for (int k = 0; k < lines; k++) {
             const int i = scattered ? (k + lines / 2) % lines : k;
             starts[i] = indices.size() + base;
@@ -76,15 +91,29 @@ template <class T> struct Sample {
                     const int r = base ? e % size : e / size, c = base ? e / size : e % size;
                     values.push_back(by_columns ? a(j, i) : a(i * size + r, j * size + c));
                 }
+                if (!storage.repeated || rand() % 2) continue;
+                indices.push_back(j + base), rows.push_back(i + base);
+                for (int e = 0; e < size * size; e++) {
+                    const T part = whole_number<T>();
+                    values[values.size() - size * size] -= part, values.push_back(part);
+                }
             }
             ends[i] = indices.size() + base;
+            const int first = format == SPARSE_COO ? 0 : starts[i] - base;
+            for (int p = first; p < ends[i] - base && storage.shuffled; p++) {
+                const int other = rand() % (p + 1 - first) + first;
+                std::swap(indices[p], indices[other]), std::swap(rows[p], rows[other]);
+                for (int e = 0; e < size * size; e++)
+                    std::swap(values[p * size * size + e], values[other * size * size + e]);
+            }
             if (!scattered) continue;
             if (starts[i] == ends[i] && ends[i] > base) ends[i]--;
-            indices.push_back(base), rows.push_back(base), values.insert(values.end(), size * size, T(99));
+            skip();
         }
         starts[lines] = indices.size() + base;
         int *const start = starts.data(), *const end = scattered ? ends.data() : start + 1;
         sparse_handle* h = nullptr;
+        if (format == SPARSE_BSR) indices.push_back(-1);  // solves look there if the last row has no diagonal
         indices.reserve(1), values.reserve(1);
         int status = SPARSE_SUCCESS;
         if (format == SPARSE_COO) {
@@ -99,6 +128,7 @@ template <class T> struct Sample {
         EXPECT_EQ(status, SPARSE_SUCCESS);
         handle.reset(h);
     }
+    int size() const { return handle->format == SPARSE_BSR ? handle->format_data->block_size : 1; }
     operator sparse_handle*() const { return handle.get(); }
     sparse_handle* operator->() const { return handle.get(); }
 };

@@ -1,6 +1,8 @@
 #include "../memory.h"
 #include "handles.h"
+#include <array>
 #include <cmath>
+#include <tuple>
 
 using namespace zqr;
 
@@ -48,7 +50,7 @@ template <class T> Dense<T> meant(const Dense<T>& a, Descriptor d, int size)
 }
 
 // f(operation, descriptor, the matrix that the operation and the descriptor make of the sample)
-template <class T, class F> void each_meaning(Sample<T>& a, F f)
+template <class T, class F> void each_meaning(const Sample<T>& a, F f)
 {
     for (int operation : operations) {
         f(operation, Descriptor{SPARSE_GENERAL, 0, 0}, applied(operation, a.a));
@@ -63,7 +65,7 @@ template <class T, class F> void each_meaning(Sample<T>& a, F f)
                                                     << " diagonal " << diagonal);
                     const Descriptor d = {kind, fill, diagonal};
                     f(operation, d,
-                      applied(operation, meant(a.a, d, a->format == SPARSE_BSR ? a->format_data->block_size : 1)));
+                      applied(operation, meant(a.a, d, a.size())));
                     if (testing::Test::HasFatalFailure()) return;
                 }
     }
@@ -81,88 +83,93 @@ void prepare_solves(sparse_handle* a)
     ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
 }
 
+template <class T> void expect_products(const Sample<T>& a)
+{
+    const T alpha = T(2), beta = T(3);
+    each_meaning(a, [&](int operation, Descriptor d, const Dense<T>& b) {
+        const int n = 3;
+        for (int layout : {SPARSE_ROW_MAJOR, SPARSE_COLUMN_MAJOR}) {
+            const bool by_rows = layout == SPARSE_ROW_MAJOR;
+            const auto x = random_matrix<T>(b.columns, n, 100), y = random_matrix<T>(b.rows, n, 100);
+            // As it lies in memory
+            auto from = by_rows ? x : transposed(x), to = by_rows ? y : transposed(y);
+            ASSERT_EQ(mm(operation, alpha, a, d.kind, d.fill, d.diagonal, layout, from.values.data(), n,
+                         from.columns, beta, to.values.data(), to.columns),
+                      SPARSE_SUCCESS);
+            auto expected = b * x;
+            for (size_t i = 0; i < y.values.size(); i++)
+                expected.values[i] = alpha * expected.values[i] + beta * y.values[i];
+            ASSERT_TRUE(to == (by_rows ? expected : transposed(expected)));
+            if (by_rows) continue;
+            to = transposed(y);
+            ASSERT_EQ(
+                mv(operation, alpha, a, d.kind, d.fill, d.diagonal, from.values.data(), beta, to.values.data()),
+                SPARSE_SUCCESS);
+            for (int i = 0; i < b.rows; i++) ASSERT_TRUE(to(0, i) == expected(i, 0));
+            if (b.rows != b.columns) continue;
+            const auto product = transposed(x) * expected;  // of the first columns, and others
+            Real<T> dot;
+            to = transposed(y);
+            ASSERT_EQ(dotmv(operation, alpha, a, d.kind, d.fill, d.diagonal, from.values.data(), beta,
+                            to.values.data(), &dot),
+                      SPARSE_SUCCESS);
+            ASSERT_EQ(dot, *(const Real<T>*)&product(0, 0));
+        }
+    });
+}
+
 TYPED_TEST(Operations, Products)
 {
     using T = TypeParam;
-    const T alpha = T(2), beta = T(3);
-    each_sample<T>([=](Sample<T>& a) {
-        for (bool optimized : {false, true}) {
-            if (optimized) {
-                for (int operation : operations) zqr_sparse_set_mv_hint_i4_r7v(a, operation, SPARSE_GENERAL, 0, 0, 100);
-                ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
-            }
-            each_meaning(a, [&](int operation, Descriptor d, const Dense<T>& b) {
-                const int n = 3;
-                for (int layout : {SPARSE_ROW_MAJOR, SPARSE_COLUMN_MAJOR}) {
-                    const bool by_rows = layout == SPARSE_ROW_MAJOR;
-                    const auto x = random_matrix<T>(b.columns, n, 100), y = random_matrix<T>(b.rows, n, 100);
-                    // As it lies in memory
-                    auto from = by_rows ? x : transposed(x), to = by_rows ? y : transposed(y);
-                    ASSERT_EQ(mm(operation, alpha, a, d.kind, d.fill, d.diagonal, layout, from.values.data(), n,
-                                 from.columns, beta, to.values.data(), to.columns),
-                              SPARSE_SUCCESS);
-                    auto expected = b * x;
-                    for (size_t i = 0; i < y.values.size(); i++)
-                        expected.values[i] = alpha * expected.values[i] + beta * y.values[i];
-                    ASSERT_TRUE(to == (by_rows ? expected : transposed(expected)));
-                    if (by_rows) continue;
-                    to = transposed(y);
-                    ASSERT_EQ(
-                        mv(operation, alpha, a, d.kind, d.fill, d.diagonal, from.values.data(), beta, to.values.data()),
-                        SPARSE_SUCCESS);
-                    for (int i = 0; i < b.rows; i++) ASSERT_TRUE(to(0, i) == expected(i, 0));
-                    if (b.rows != b.columns) continue;
-                    const auto product = transposed(x) * expected;  // of the first columns, and others
-                    Real<T> dot;
-                    to = transposed(y);
-                    ASSERT_EQ(dotmv(operation, alpha, a, d.kind, d.fill, d.diagonal, from.values.data(), beta,
-                                    to.values.data(), &dot),
-                              SPARSE_SUCCESS);
-                    ASSERT_EQ(dot, *(const Real<T>*)&product(0, 0));
-                }
-            });
-            if (testing::Test::HasFatalFailure()) return;
-        }
+    each_sample<T>([](Sample<T>& a) {
+        expect_products(a);
+        for (int operation : operations) zqr_sparse_set_mv_hint_i4_r7v(a, operation, SPARSE_GENERAL, 0, 0, 100);
+        ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
+        expect_products(a);
     }, 7);
     EXPECT_EQ(memory::held, 0);
+}
+
+// Diagonals of powers of 2 keep the results exact.
+template <class T> void expect_solves(const Sample<T>& a)
+{
+    const T alpha = T(2);
+    each_meaning(a, [&](int operation, Descriptor d, const Dense<T>& b) {
+        if (d.kind != SPARSE_TRIANGULAR && d.kind != SPARSE_DIAGONAL) return;
+        for (int i = 0; i < b.rows; i++)
+            if (b(i, i) == 0) return;
+        const int n = 3;
+        const auto x = random_matrix<T>(b.columns, n, 100), right = b * x;
+        for (int layout : {SPARSE_ROW_MAJOR, SPARSE_COLUMN_MAJOR}) {
+            const bool by_rows = layout == SPARSE_ROW_MAJOR;
+            const auto from = by_rows ? right : transposed(right);
+            auto expected = by_rows ? x : transposed(x), to = expected;
+            for (T& value : expected.values) value = value * alpha;
+            std::fill(to.values.begin(), to.values.end(), T(55));
+            ASSERT_EQ(trsm(operation, alpha, a, d.kind, d.fill, d.diagonal, layout, from.values.data(), n,
+                           from.columns, to.values.data(), to.columns),
+                      SPARSE_SUCCESS);
+            ASSERT_TRUE(to == expected);
+            if (by_rows) continue;
+            std::fill(to.values.begin(), to.values.end(), T(55));
+            ASSERT_EQ(trsv(operation, alpha, a, d.kind, d.fill, d.diagonal, from.values.data(), to.values.data()),
+                      SPARSE_SUCCESS);
+            for (int i = 0; i < b.rows; i++) ASSERT_TRUE(to(0, i) == expected(0, i));
+        }
+    });
 }
 
 TYPED_TEST(Operations, Solves)
 {
     using T = TypeParam;
-    const T alpha = T(2);
-    each_sample<T>([=](Sample<T>& a) {
+    each_sample<T>([](Sample<T>& a) {
         if (a.a.rows != a.a.columns) return;
-        // Diagonals of powers of 2 keep the results exact.
         for (int i = 0; i < a.a.rows; i++)
             if (set_value(a, i + a->index_base, i + a->index_base, T(i % 2 ? 2 : 1)) == SPARSE_SUCCESS)
                 a.a(i, i) = T(i % 2 ? 2 : 1);
-        for (bool optimized : {false, true}) {
-            if (optimized) prepare_solves(a);
-            each_meaning(a, [&](int operation, Descriptor d, const Dense<T>& b) {
-                if (d.kind != SPARSE_TRIANGULAR && d.kind != SPARSE_DIAGONAL) return;
-                for (int i = 0; i < b.rows; i++)
-                    if (b(i, i) == 0) return;
-                const int n = 3;
-                const auto x = random_matrix<T>(b.columns, n, 100), right = b * x;
-                for (int layout : {SPARSE_ROW_MAJOR, SPARSE_COLUMN_MAJOR}) {
-                    const bool by_rows = layout == SPARSE_ROW_MAJOR;
-                    const auto from = by_rows ? right : transposed(right);
-                    auto expected = by_rows ? x : transposed(x), to = expected;
-                    for (T& value : expected.values) value = value * alpha;
-                    std::fill(to.values.begin(), to.values.end(), T(55));
-                    ASSERT_EQ(trsm(operation, alpha, a, d.kind, d.fill, d.diagonal, layout, from.values.data(), n,
-                                   from.columns, to.values.data(), to.columns),
-                              SPARSE_SUCCESS);
-                    ASSERT_TRUE(to == expected);
-                    if (by_rows) continue;
-                    std::fill(to.values.begin(), to.values.end(), T(55));
-                    ASSERT_EQ(trsv(operation, alpha, a, d.kind, d.fill, d.diagonal, from.values.data(), to.values.data()),
-                              SPARSE_SUCCESS);
-                    for (int i = 0; i < b.rows; i++) ASSERT_TRUE(to(0, i) == expected(0, i));
-                }
-            });
-        }
+        expect_solves(a);
+        prepare_solves(a);
+        expect_solves(a);
     });
     EXPECT_EQ(memory::held, 0);
 }
@@ -174,45 +181,43 @@ template <class T> bool near(T a, T b)
     return std::abs(parts[0]) < 1e-3 && std::abs(parts[is_complex<T>]) < 1e-3;
 }
 
+// With triangles and diagonals of blocks
+template <class T> void expect_block_solves(const Sample<T>& a)
+{
+    const T alpha = T(2);
+    const int order = a.a.rows;
+    const auto solve = [&](int operation, int kind, int fill, int layout, int n) {
+        const int gap = n > 1 && operation == SPARSE_TRANSPOSED ? 2 : 0;
+        const bool by_rows = layout == SPARSE_ROW_MAJOR;
+        const auto x = random_matrix<T>(order, n, 100),
+                   right = applied(operation, meant(a.a, {kind, fill, SPARSE_NON_UNIT}, a.size())) * x;
+        const int lines = by_rows ? order : n, length = by_rows ? n : order;
+        Dense<T> from(lines, length + gap), to(lines, length + gap);
+        for (int i = 0; i < order; i++)
+            for (int j = 0; j < n; j++) (by_rows ? from(i, j) : from(j, i)) = right(i, j);
+        ASSERT_EQ(trsm(operation, alpha, a, kind, fill, SPARSE_NON_UNIT, layout, from.values.data(), n, from.columns,
+                       to.values.data(), to.columns),
+                  SPARSE_SUCCESS);
+        for (int i = 0; i < order; i++)
+            for (int j = 0; j < n; j++) ASSERT_TRUE(near(by_rows ? to(i, j) : to(j, i), alpha * x(i, j)));
+    };
+    for (int kind : {SPARSE_BLOCK_TRIANGULAR, SPARSE_BLOCK_DIAGONAL})
+        for (int fill : {SPARSE_LOWER, SPARSE_UPPER})
+            for (int layout : {SPARSE_ROW_MAJOR, SPARSE_COLUMN_MAJOR})
+                for (int operation : operations)
+                    for (int n : {1, 3}) solve(operation, kind, fill, layout, n);
+}
+
 TYPED_TEST(Operations, SolvesWithBlocks)
 {
     using T = TypeParam;
-    const T alpha = T(2);
-    const int m = 4;
     for (int base : {0, 1})
         for (int size : {2, 3, 5}) {
-            Sample<T> a(SPARSE_BSR, base, m, m, size, 100, false);
-            const int order = m * size;
-            for (int i = 0; i < order; i++) {
-                ASSERT_EQ(set_value(a, i + base, i + base, T(100)), SPARSE_SUCCESS);
-                a.a(i, i) = T(100);
-            }
-            const auto solve = [&](int operation, int kind, int fill, int layout, int n) {
-                const int gap = n > 1 && operation == SPARSE_TRANSPOSED ? 2 : 0;
-                const bool by_rows = layout == SPARSE_ROW_MAJOR;
-                const auto x = random_matrix<T>(order, n, 100),
-                           right = applied(operation, meant(a.a, {kind, fill, SPARSE_NON_UNIT}, size)) * x;
-                const int lines = by_rows ? order : n, length = by_rows ? n : order;
-                Dense<T> from(lines, length + gap), to(lines, length + gap);
-                for (int i = 0; i < order; i++)
-                    for (int j = 0; j < n; j++) (by_rows ? from(i, j) : from(j, i)) = right(i, j);
-                ASSERT_EQ(trsm(operation, alpha, a, kind, fill, SPARSE_NON_UNIT, layout, from.values.data(), n,
-                               from.columns, to.values.data(), to.columns),
-                          SPARSE_SUCCESS);
-                for (int i = 0; i < order; i++)
-                    for (int j = 0; j < n; j++) ASSERT_TRUE(near(by_rows ? to(i, j) : to(j, i), alpha * x(i, j)));
-            };
-            for (bool optimized : {false, true}) {
-                if (optimized) {
-                    prepare_solves(a);
-                    ASSERT_TRUE(a->opt_data_1->pair && a->opt_data_2->pair);
-                }
-                for (int kind : {SPARSE_BLOCK_TRIANGULAR, SPARSE_BLOCK_DIAGONAL})
-                    for (int fill : {SPARSE_LOWER, SPARSE_UPPER})
-                        for (int layout : {SPARSE_ROW_MAJOR, SPARSE_COLUMN_MAJOR})
-                            for (int operation : operations)
-                                for (int n : {1, 3}) solve(operation, kind, fill, layout, n);
-            }
+            Sample<T> a(SPARSE_BSR, base, 4, 4, size, 100, false, {.diagonal = 100});
+            expect_block_solves(a);
+            prepare_solves(a);
+            ASSERT_TRUE(a->opt_data_1->pair && a->opt_data_2->pair);
+            expect_block_solves(a);
         }
     EXPECT_EQ(memory::held, 0);
 }
@@ -284,10 +289,44 @@ TYPED_TEST(Operations, WorkWithoutPreparations)
     EXPECT_EQ(memory::held, 0);
 }
 
+// With 128 on the diagonal, or without a part of it
+template <class T> void expect_steps(const Sample<T>& a, int fill, bool has_diagonal)
+{
+    const T alpha = T(2);
+    const int n = a.a.rows;
+    const auto whole = meant(a.a, {SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT}, 1);
+    const auto start = random_matrix<T>(n, 1, 100), b = random_matrix<T>(n, 1, 100);
+    auto x = start, again = start, y = start, expected = start;
+    const int status = has_diagonal ? SPARSE_SUCCESS : SPARSE_INVALID_VALUE;
+    ASSERT_EQ(symgs(SPARSE_PLAIN, alpha, a, SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT, b.values.data(),
+                    x.values.data()),
+              status);
+    ASSERT_EQ(symgs_mv(SPARSE_TRANSPOSED, alpha, a, SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT,
+                       b.values.data(), again.values.data(), y.values.data()),
+              status);
+    if (status) {
+        ASSERT_TRUE(y == start);
+        return;
+    }
+    for (T& value : expected.values) value = value * alpha;
+    for (int step = 0; step < 2 * n; step++) {
+        const int i = step < n ? step : 2 * n - 1 - step;
+        T t = b(i, 0);
+        for (int j = 0; j < n; j++)
+            if (i != j) t -= whole(i, j) * expected(j, 0);
+        expected(i, 0) = t * T(1 / 128.);
+    }
+    const auto product = whole * expected;
+    ASSERT_TRUE(x == again);
+    for (int i = 0; i < n; i++) {
+        ASSERT_TRUE(near(x(i, 0), expected(i, 0)));
+        ASSERT_TRUE(near(y(i, 0), product(i, 0)));
+    }
+}
+
 TYPED_TEST(Operations, GaussSeidelSteps)
 {
     using T = TypeParam;
-    const T alpha = T(2);
     const auto check = [=](Sample<T>& a) {
         const int n = a.a.rows, base = a->index_base;
         if (n != a.a.columns) return;
@@ -305,40 +344,83 @@ TYPED_TEST(Operations, GaussSeidelSteps)
                     ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
                     ASSERT_EQ(a->format == SPARSE_CSR, a->opt_data_1->large_2 != nullptr);
                 }
-                const auto whole = meant(a.a, {SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT}, 1);
-                const auto start = random_matrix<T>(n, 1, 100), b = random_matrix<T>(n, 1, 100);
-                auto x = start, again = start, y = start, expected = start;
-                const int status = has_diagonal ? SPARSE_SUCCESS : SPARSE_INVALID_VALUE;
-                ASSERT_EQ(symgs(SPARSE_PLAIN, alpha, a, SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT, b.values.data(),
-                                x.values.data()),
-                          status);
-                ASSERT_EQ(symgs_mv(SPARSE_TRANSPOSED, alpha, a, SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT,
-                                   b.values.data(), again.values.data(), y.values.data()),
-                          status);
-                if (status) {
-                    ASSERT_TRUE(y == start);
-                    continue;
-                }
-                for (T& value : expected.values) value = value * alpha;
-                for (int step = 0; step < 2 * n; step++) {
-                    const int i = step < n ? step : 2 * n - 1 - step;
-                    T t = b(i, 0);
-                    for (int j = 0; j < n; j++)
-                        if (i != j) t -= whole(i, j) * expected(j, 0);
-                    expected(i, 0) = t * T(1 / 128.);
-                }
-                const auto product = whole * expected;
-                ASSERT_TRUE(x == again);
-                for (int i = 0; i < n; i++) {
-                    ASSERT_TRUE(near(x(i, 0), expected(i, 0)));
-                    ASSERT_TRUE(near(y(i, 0), product(i, 0)));
-                }
+                expect_steps(a, fill, has_diagonal);
             }
     };
     each_sample<T>(check, 3);
     for (int base : {0, 1}) {
         Sample<T> a(SPARSE_CSR, base, 21, 21, 1, 100, base == 1);
         check(a);
+    }
+    EXPECT_EQ(memory::held, 0);
+}
+
+template <class T> void expect_all(const Sample<T>& a)
+{
+    const auto given = std::tuple(a.starts, a.ends, a.indices, a.rows, a.values);
+    expect_products(a);
+    expect_solves(a);
+    expect_block_solves(a);
+    for (int fill : {SPARSE_LOWER, SPARSE_UPPER}) expect_steps(a, fill, true);
+    ASSERT_TRUE(given == std::tuple(a.starts, a.ends, a.indices, a.rows, a.values));
+}
+
+// Doubles one of the entries beside the diagonal, behind the handle's back.
+template <class T> void change_value(Sample<T>& a)
+{
+    size_t p = 0;
+    while (a.rows[p] == a.indices[p]) ASSERT_LT(++p, a.rows.size());
+    const int size = a.size(), line = (a.rows[p] - a->index_base) * size, other = (a.indices[p] - a->index_base) * size;
+    T& whole = a->format == SPARSE_CSC ? a.a(other, line) : a.a(line, other);
+    a.values[p * size * size] += whole;
+    whole += whole;
+}
+
+TYPED_TEST(Operations, ReadWhatCallersHave)
+{
+    using T = TypeParam;
+    srand(8);
+    for (int format : {SPARSE_COO, SPARSE_CSR, SPARSE_CSC, SPARSE_BSR})
+        for (int bits = 0; bits < 32; bits++) {
+            const bool base = bits & 1, scattered = bits & 2;
+            const Storage storage = {.shuffled = bool(bits & 4), .repeated = bool(bits & 8), .part = bool(bits & 16),
+                                     .diagonal = 128};
+            if (format == SPARSE_COO && (scattered || storage.part)) continue;
+            SCOPED_TRACE(testing::Message() << "format " << format << " bits " << bits);
+            Sample<T> a(format, base, 4, 4, format == SPARSE_BSR ? 2 : 1, 60, scattered, storage);
+            expect_all(a);
+            change_value(a);
+            expect_all(a);
+            for (int operation : operations) zqr_sparse_set_mv_hint_i4_r7v(a, operation, SPARSE_GENERAL, 0, 0, 100);
+            zqr_sparse_set_symgs_hint_i4_r7v(a, SPARSE_PLAIN, SPARSE_SYMMETRIC, SPARSE_LOWER, SPARSE_NON_UNIT, 9);
+            prepare_solves(a);
+            expect_all(a);
+            change_value(a);
+            ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
+            expect_all(a);
+            if (testing::Test::HasFatalFailure()) return;
+        }
+    EXPECT_EQ(memory::held, 0);
+}
+
+TEST(Operation, MayShareAHandle)
+{
+    for (int round = 0; round < 40; round++) {
+        const int n = 200, format = round % 4;
+        const Sample<double> a(format, 0, n, n, 1, 30, format != SPARSE_COO, {.shuffled = true, .diagonal = 128});
+        const auto b = random_matrix<double>(n, 1, 100);
+        std::array<Dense<double>, 4> results[] = {{b, b, b, b}, {b, b, b, b}, {b, b, b, b}, {b, b, b, b}};
+        together(4, [&](int thread) {
+            auto& y = results[thread];
+            const double* const from = b.values.data();
+            mv(SPARSE_TRANSPOSED, 1., a, SPARSE_GENERAL, 0, 0, from, 0., y[0].values.data());
+            mm(SPARSE_PLAIN, 1., a, SPARSE_SYMMETRIC, SPARSE_LOWER, SPARSE_NON_UNIT, SPARSE_ROW_MAJOR, from, 1, 1, 0.,
+               y[1].values.data(), 1);
+            trsv(SPARSE_PLAIN, 1., a, SPARSE_TRIANGULAR, SPARSE_UPPER, SPARSE_NON_UNIT, from, y[2].values.data());
+            symgs(SPARSE_PLAIN, 1., a, SPARSE_SYMMETRIC, SPARSE_LOWER, SPARSE_NON_UNIT, from, y[3].values.data());
+        });
+        ASSERT_TRUE(results[0][0] == transposed(a.a) * b);
+        for (const auto& result : results) ASSERT_TRUE(result == results[0]) << "format " << format;
     }
     EXPECT_EQ(memory::held, 0);
 }

@@ -8,7 +8,7 @@ using sparse::Rows;
 
 namespace zqr {
 #define OVERLOADS(l, T)                                                                                                \
-    int spmmd(int, sparse_handle*, const sparse_handle*, T*, int, int) asm("zqr_sparse_" #l "_spmmd_i4_r7v");          \
+    int spmmd(int, sparse_handle*, const sparse_handle*, int, T*, int) asm("zqr_sparse_" #l "_spmmd_i4_r7v");          \
     void merge(int, int, int, int, const int*, const int*, const int*, const T*, const int*, const int*, const int*,   \
                const T*, int, int*, T*, T) asm("zqr_sparse_" #l "_add_ker1_i4_r7v");                                   \
     void gather(int, int, int, int, int*, const int*, const int*, const int*, const T*, const int*, const int*,        \
@@ -76,7 +76,7 @@ TYPED_TEST(Products, OfTwoMatrices)
             const int lines = by_rows ? expected.rows : expected.columns,
                       length = by_rows ? expected.columns : expected.rows;
             std::vector<T> values(lines * (length + 1), T(77));
-            ASSERT_EQ(spmmd(operation, a, b, values.data(), layout, length + 1), SPARSE_SUCCESS);
+            ASSERT_EQ(spmmd(operation, a, b, layout, values.data(), length + 1), SPARSE_SUCCESS);
             for (int i = 0; i < lines; i++) {
                 for (int j = 0; j < length; j++)
                     ASSERT_TRUE(values[i * (length + 1) + j] == (by_rows ? expected(i, j) : expected(j, i)));
@@ -173,12 +173,12 @@ TEST(Product, AnswersMisuse)
         {6, zqr_sparse_spmm_i4_r7v(10, csc, csc, &c)},
         {6, zqr_sparse_spmm_i4_r7v(10, a, blocks2, &c)},
         {6, zqr_sparse_spmm_i4_r7v(10, blocks2, blocks3, &c)},
-        {3, spmmd(10, csc, b5, dense, 103, 5)},
-        {3, spmmd(10, csc, b5, dense, 101, -1)},
-        {6, spmmd(10, csc, b5, dense, 101, 5)},
-        {6, spmmd(10, a, blocks2, dense, 101, 5)},
-        {3, spmmd(10, a, b5, dense, 101, 5)},
-        {1, spmmd(10, a, b7, (double*)nullptr, 101, 5)},
+        {3, spmmd(10, csc, b5, 103, dense, 5)},
+        {3, spmmd(10, csc, b5, 101, dense, -1)},
+        {6, spmmd(10, csc, b5, 101, dense, 5)},
+        {6, spmmd(10, a, blocks2, 101, dense, 5)},
+        {3, spmmd(10, a, b5, 101, dense, 5)},
+        {1, spmmd(10, a, b7, 101, (double*)nullptr, 5)},
         {6, zqr_sparse_syrk_i4_r7v(10, csc, &c)},
         {3, zqr_sparse_syrk_i4_r7v(13, csc, &c)},
         {6, zqr_sparse_syrk_2s_i4_r7v(10, a, blocks2, 21, 40, 50, &c)},

@@ -149,20 +149,19 @@ template <bool lower, class T, class Element> void solve_block(int n, bool unit,
     }
 }
 
-// `bounds` are the starts of all rows and the end of the last, or the ends of all. Blocks are stored from left to right
-// without gaps.
+// `bounds` are the starts of all rows or their ends. Blocks are stored from left to right without gaps.
 template <class T, bool lower>
 int solve_row(int unit, int step, int n, int by_columns, T alpha, const T* values, const int* columns,
               const int* bounds, const int* order, const int* diagonals, const T* b, T* x, int base,
               const sparse_block_lu_data<T>* factors, int kind, int factors_transposed)
 {
     const int i = order[step], elements = n * n, place = diagonals[i] - base;
-    // Without a diagonal block, the next row may have one of the same column at this place.
-    const int row_end = (lower ? bounds[i + 1] : bounds[i]) - base;
-    const bool stored = place < row_end && columns[place] - base == i;
+    // Without a diagonal block, the next row may have one of the same column at this place. Solves with lower triangles
+    // can't tell: they know no ends.
+    const bool stored = (lower || place < bounds[i] - base) && columns[place] - base == i;
     T* const xi = x + i * n;
     scale(1, n, n, alpha, b + i * n, xi);
-    for (int p = lower ? bounds[i] - base : place + stored; p < (lower ? place : row_end); p++) {
+    for (int p = lower ? bounds[i] - base : place + stored; p < (lower ? place : bounds[i] - base); p++) {
         const T *const block = values + p * elements, *const from = x + (columns[p] - base) * n;
         if (n == 2 || n == 3)
             for (int r = 0; r < n; r++) {

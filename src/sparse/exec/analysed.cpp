@@ -49,7 +49,8 @@ void second(int height, int slices, int rest, Section<T> a, const T* all_x, T* y
     multiply<true>(height, slices, rest, all_x, y, x, diagonal, false, a);
 }
 
-// The groups of rows that belong to a thread. Of triangular matrices the upper part comes first, then the rest is added.
+// The groups of rows that belong to a thread. Of triangular matrices the upper part comes first, then the rest is
+// added.
 template <class T>
 void groups_dot(const sparse_sliced_data<T>* a, int kind, int fill, int, const T* x, T* y, int thread, Real<T>* dot)
 {

@@ -63,12 +63,27 @@ template <class T> struct Triangle {
         }
     }
 
+    // Sums of a row stay in a register: the compiler can't know that no entry names their own place.
+    ZQR_INLINE T multiply(int i, const T* x) const
+    {
+        T sum = T(0);
+        each(i, [&](int c, T v) ZQR_LAMBDA { sum += v * x[c]; });
+        return sum;
+    }
+    ZQR_INLINE T subtract(int i, const T* x) const
+    {
+        T rest = x[i];
+        each(i, [&](int c, T v) ZQR_LAMBDA { rest -= v * x[c]; });
+        return rest;
+    }
+
     // b - A x, or b - A^T x, over x
     void subtract(bool transposed, const T* b, T* x, T* work) const
     {
         std::fill_n(work, n, T(0));
         for (int i = 0; i < n; i++)
-            each(i, [=](int c, T v) ZQR_LAMBDA { transposed ? work[c] += x[i] * v : work[i] += v * x[c]; });
+            if (transposed) each(i, [=, t = x[i]](int c, T v) ZQR_LAMBDA { work[c] += t * v; });
+            else work[i] = multiply(i, x);
         for (int i = 0; i < n; i++) x[i] = b[i] - work[i];
     }
 
@@ -77,9 +92,8 @@ template <class T> struct Triangle {
     {
         for (int step = 0; step < n; step++) {
             const int i = lower != transposed ? step : n - 1 - step;
-            if (!transposed) each(i, [=](int c, T v) ZQR_LAMBDA { x[i] -= v * x[c]; });
-            x[i] = fast_quotient(x[i], diagonal[i]);
-            if (transposed) each(i, [=](int c, T v) ZQR_LAMBDA { x[c] -= x[i] * v; });
+            const T t = x[i] = fast_quotient(transposed ? x[i] : subtract(i, x), diagonal[i]);
+            if (transposed) each(i, [=](int c, T v) ZQR_LAMBDA { x[c] -= t * v; });
         }
     }
 };

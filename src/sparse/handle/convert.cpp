@@ -13,7 +13,7 @@ struct CsrArrays {
     int rows, cols, base;
     int *start = nullptr, *indices = nullptr;
     void* values = nullptr;
-    int borrowed = 0;
+    bool borrowed = false;
 
     explicit CsrArrays(const sparse_handle& h) : rows(h.rows), cols(h.cols), base(h.index_base) {}
     CsrArrays(const CsrArrays&) = delete;
@@ -27,8 +27,10 @@ struct CsrArrays {
         start = data.start;
         indices = data.indices;
         values = data.values;
-        borrowed = 1;
+        borrowed = true;
     }
+    // The arrays stay. Whoever has them now is to free them, unless they were borrowed.
+    bool release() { return !std::exchange(borrowed, true); }
     void show(int** to_start, int** to_indices, void** to_values) const
     {
         *to_start = start;
@@ -93,7 +95,7 @@ int transpose(int type, CsrArrays& a, int conjugated)
 {
     const int status =
         transpose(type, &a.cols, &a.rows, &a.values, &a.start, &a.indices, a.base, a.borrowed, conjugated);
-    if (!status) a.borrowed = 0;
+    if (!status) a.borrowed = false;
     return status;
 }
 
@@ -156,7 +158,7 @@ int export_csr(sparse_handle* h, int operation, int* rows, int* cols, int** star
     *borrowed = 0;
     if (status) return status;
     a.show(start, indices, values);
-    *borrowed = std::exchange(a.borrowed, 1);
+    *borrowed = !a.release();
     return SPARSE_SUCCESS;
 }
 
@@ -173,7 +175,7 @@ int export_csc(sparse_handle* h, int** start, int** indices, void** values, int 
     const int status = gather_columns(h, a, conjugated);
     if (status) return status;
     a.show(start, indices, values);
-    a.borrowed = 1;
+    a.release();
     return SPARSE_SUCCESS;
 }
 
@@ -259,8 +261,22 @@ int to_bsr_of_any_base(sparse_handle* h, int block_size, int layout, int operati
         }
     }
     CsrArrays a(*h);
-    const int status = gather(h, a, operation);
-    return status ? status : to_blocks(type, a, block_size, layout, out);
+    if (int status = gather(h, a, operation)) return status;
+    sparse_format_data data = {0, a.rows, a.base, 1, 0, a.start, a.start + 1, a.indices, a.values, true};
+    if (ascends(data, a.rows, a.base)) return to_blocks(type, a, block_size, layout, out);
+    // Blocks would get only one of the entries in the same place.
+    sparse_handle rows = {};
+    rows.data_type = type;
+    rows.format = SPARSE_CSR;
+    rows.index_base = a.base;
+    rows.rows = a.rows;
+    rows.cols = a.cols;
+    rows.format_data = &data;
+    const OwnRows sums = with_type(type, [&](auto zero) { return arrange<decltype(zero)>(rows, SPARSE_PLAIN, true); });
+    if (!sums) return SPARSE_NO_MEMORY;
+    CsrArrays b(rows);
+    b.borrow(*sums);
+    return to_blocks(type, b, block_size, layout, out);
 }
 
 template <class T>
@@ -279,8 +295,7 @@ int to_three_arrays(sparse_handle* h)
     if (data.three_array) return SPARSE_SUCCESS;
     const int n = lines(*h), base = h->index_base;
     const size_t bytes = size_t(data.block_size) * data.block_size * value_size[h->data_type];
-    int64_t count = 0;
-    for (int i = 0; i < n; i++) count += std::max(data.end[i] - data.start[i], 0);  // some rows end before they start
+    const int64_t count = count_entries(data, n);
     auto start = allocate<int>(n + int64_t(1)), indices = allocate<int>(count);
     auto values = data.values ? allocate(count, data.block_size, data.block_size, value_size[h->data_type]) : nullptr;
     if (!start || !indices || (data.values && !values)) return SPARSE_NO_MEMORY;
@@ -309,7 +324,7 @@ int to_csr(sparse_handle* h, int operation, sparse_handle** out)
     if (int status = gather(h, a, operation)) return status;
     const int status =
         create(out, h->data_type, SPARSE_CSR, a.base, a.rows, a.cols, 0, 1, a.start, a.start + 1, a.indices, a.values);
-    if (!status) (*out)->owns_arrays = !std::exchange(a.borrowed, 1);
+    if (!status) (*out)->owns_arrays = a.release();
     return status;
 }
 

@@ -2,8 +2,7 @@
 // take it as a number instead of a template parameter.
 #pragma once
 
-#include "sparse/common.h"
-#include "sparse/record.h"
+#include "sparse/arrange.h"
 #include <cstring>
 
 namespace zqr::sparse {
@@ -16,9 +15,6 @@ template <class T> T* new_record()
     return p ? (T*)memset(p, 0, sizeof(T)) : nullptr;
 }
 
-// How many rows, columns or block rows the position arrays cover.
-inline int lines(const sparse_handle& h) { return h.format == SPARSE_CSC ? h.cols : h.rows; }
-
 int create(sparse_handle** out, int type, int format, int base, int rows, int cols, int layout, int block_size,
            int* start, int* end, int* indices, void* values);
 int destroy(sparse_handle* h);
@@ -27,6 +23,7 @@ void release(sparse_coo_data* data, bool owns_arrays);
 void release(sparse_esb_data* data);
 void release(sparse_optimized_data* data);
 int copy(const sparse_handle* h, int kind, int fill, int diag, sparse_handle** out);
+void forget_preparations(sparse_handle* h);
 
 int to_three_arrays(sparse_handle* h);
 int to_csr(sparse_handle* h, int operation, sparse_handle** out);

@@ -63,20 +63,6 @@ int set_memory_hint(sparse_handle* h, int hint)
     return SPARSE_SUCCESS;
 }
 
-// Without memory for it, the operations do without.
-void add_transpose(sparse_handle* h)
-{
-    sparse_handle* t = nullptr;
-    if (h->format == SPARSE_CSR) to_csr(h, SPARSE_TRANSPOSED, &t);
-    else if (h->format == SPARSE_BSR)
-        to_bsr(h, h->format_data->block_size, h->format_data->block_layout ? SPARSE_COLUMN_MAJOR : SPARSE_ROW_MAJOR,
-               SPARSE_TRANSPOSED, &t);
-    if (!t) return;
-    h->transposed_data = std::exchange(t->format_data, nullptr);
-    h->transposed_data->transposed = 1;
-    destroy(t);
-}
-
 int optimize(sparse_handle* h)
 {
     if (!h) return SPARSE_NULL_POINTER;
@@ -89,13 +75,16 @@ int optimize(sparse_handle* h)
         }
     } workspace;
     // Callers may have changed arrays of their own since.
-    if (!h->owns_arrays) release(std::exchange(h->transposed_data, nullptr), true);
-    for (const sparse_hint* hint = h->hints; hint && !h->transposed_data; hint = hint->next)
-        if (hint->operation != SPARSE_PLAIN) {
-            add_transpose(h);
-            break;
-        }
-    if (h->memory_hint == SPARSE_OWN_ARRAYS && !h->owns_arrays && h->format != SPARSE_COO)
+    if (!h->owns_arrays) forget_preparations(h);
+    bool transposes = false;
+    for (const sparse_hint* hint = h->hints; hint; hint = hint->next) transposes |= hint->operation != SPARSE_PLAIN;
+    // Without memory for these, the operations do without.
+    if (transposes && !h->transposed_data)
+        h->transposed_data = with_type(h->data_type, [=](auto zero) {
+            return arrange<decltype(zero)>(*h, SPARSE_TRANSPOSED, true).release();
+        });
+    if (h->memory_hint == SPARSE_OWN_ARRAYS && h->format != SPARSE_COO && !h->extra_data_1 &&
+        !(h->owns_arrays && ascends(*h->format_data, lines(*h), h->index_base)))
         zqr_sparse_copy_sparse_matrix_i4(h);
     h->state = 4;
     for (auto* data : {&h->opt_data_1, &h->opt_data_2})
@@ -117,6 +106,18 @@ int get_error_info(const sparse_handle* h, const void* info)
 }
 
 } // namespace
+
+// The next optimize makes all of it anew.
+void forget_preparations(sparse_handle* h)
+{
+    for (auto** data : {&h->transposed_data, &h->extra_data_1}) release(std::exchange(*data, nullptr), true);
+    release(std::exchange(h->esb, nullptr));
+    for (auto** data : {&h->opt_data_1, &h->opt_data_2}) release(std::exchange(*data, nullptr));
+    for (sparse_hint* hint = h->hints; hint; hint = hint->next) {
+        *hint->list_head = hint->next_analysed = nullptr;
+        hint->done = hint->link_on_success = 0;
+    }
+}
 
 ZQR_EXPORT_AS(zqr_sparse_set_mv_hint_i4_r7v, hint<mv>)
 ZQR_EXPORT_AS(zqr_sparse_set_dotmv_hint_i4_r7v, hint<dotmv>)

@@ -19,18 +19,6 @@ template <class T> T* find(const sparse_handle& h, const sparse_format_data& dat
     return nullptr;
 }
 
-// Whatever analyses made of the old values is gone, and the next optimize makes it anew.
-void forget_analyses(sparse_handle* h)
-{
-    release(std::exchange(h->esb, nullptr));
-    release(std::exchange(h->opt_data_1, nullptr));
-    release(std::exchange(h->opt_data_2, nullptr));
-    for (sparse_hint* hint = h->hints; hint; hint = hint->next) {
-        *hint->list_head = hint->next_analysed = nullptr;
-        hint->done = hint->link_on_success = 0;
-    }
-}
-
 template <class T> int set_value(sparse_handle* h, int row, int column, T value)
 {
     if (!h) return SPARSE_NULL_POINTER;
@@ -48,9 +36,7 @@ template <class T> int set_value(sparse_handle* h, int row, int column, T value)
     }
     if (!place) return SPARSE_INVALID_VALUE;
     *place = value;
-    if (h->transposed_data)
-        if (T* mirrored = find<T>(*h, *h->transposed_data, h->cols, j, i)) *mirrored = value;
-    forget_analyses(h);
+    forget_preparations(h);
     return SPARSE_SUCCESS;
 }
 

@@ -35,15 +35,10 @@ int mismatch(int operation, const sparse_handle& a, const sparse_handle& b)
     return columns(a, operation) == b.rows ? SPARSE_SUCCESS : SPARSE_INVALID_VALUE;
 }
 
-AnyRows arrays(const sparse_handle& h)
+// As kernels take them, those for single entries too
+AnyBlockRows stored(const sparse_format_data* a)
 {
-    const sparse_format_data& data = *h.format_data;
-    return {h.index_base, data.values, data.indices, data.start, data.end};
-}
-AnyBlockRows blocks(const sparse_handle& h)
-{
-    const sparse_format_data& data = *h.format_data;
-    return {h.index_base, data.block_layout, data.values, data.indices, data.start, data.end};
+    return {a->one_based, a->block_layout, a->values, a->indices, a->start, a->end};
 }
 
 // A new handle over the arrays that multiply(values, indices, start) makes
@@ -80,36 +75,30 @@ int spmm(int type, int operation, const sparse_handle* a, const sparse_handle* b
     return wrap(out, type, a->format, rows(*a, operation), b->cols, size,
                 [=](void** values, int** indices, int** start) {
                     if (a->format == SPARSE_CSR)
-                        return csr__g_n_spmm_i4[type](operation, a->rows, a->cols, b->cols, arrays(*a), arrays(*b), 0,
-                                                      values, indices, start);
-                    return bsr__g_n_spmm_i4[type](operation, a->rows, a->cols, b->cols, size, blocks(*a), blocks(*b), 0,
-                                                  values, indices, start);
+                        return csr__g_n_spmm_i4[type](operation, a->rows, a->cols, b->cols, stored(a->format_data),
+                                                      stored(b->format_data), 0, values, indices, start);
+                    return bsr__g_n_spmm_i4[type](operation, a->rows, a->cols, b->cols, size, stored(a->format_data),
+                                                  stored(b->format_data), 0, values, indices, start);
                 });
 }
 
-int spmmd(int type, int operation, sparse_handle* a, const sparse_handle* b, void* c, int layout, int ldc)
+int spmmd(int type, int operation, const sparse_handle* a, const sparse_handle* b, int layout, void* c, int ldc)
 {
     if (!a || !b || !c) return SPARSE_NULL_POINTER;
     if (!is_layout(layout) || ldc < 0) return SPARSE_INVALID_VALUE;
     if (int status = misuse(type, operation, {a, b})) return status;
     if (int status = mismatch(operation, *a, *b)) return status;
     const int size = a->format_data->block_size;
-    sparse_handle* t = nullptr;
+    OwnRows applied;
     if (operation != SPARSE_PLAIN) {
-        const int status =
-            a->format == SPARSE_CSR
-                ? to_csr(a, operation, &t)
-                : to_bsr(a, size, a->format_data->block_layout ? SPARSE_COLUMN_MAJOR : SPARSE_ROW_MAJOR, operation, &t);
-        if (status) return status;
-        a = t;
+        applied = with_type(type, [=](auto zero) { return arrange<decltype(zero)>(*a, operation, false); });
+        if (!applied) return SPARSE_NO_MEMORY;
     }
-    const AnyBlockRows p = blocks(*a);
-    const int status = a->format == SPARSE_CSR
-                           ? csr_ng_n_spmmd_i4[type](a->rows, p, b->cols, arrays(*b), c, layout, ldc)
-                           : bsr_ng_n_spmmd_i4[type](a->rows, p.base, size, p.layout, p.values, p.columns, p.starts,
-                                                     p.ends, b->cols, blocks(*b), c, layout, ldc);
-    if (t) destroy(t);
-    return status;
+    const AnyBlockRows p = stored(applied ? applied.get() : a->format_data);
+    const int m = rows(*a, operation);
+    if (a->format == SPARSE_CSR) return csr_ng_n_spmmd_i4[type](m, p, b->cols, stored(b->format_data), c, layout, ldc);
+    return bsr_ng_n_spmmd_i4[type](m, p.base, size, p.layout, p.values, p.columns, p.starts, p.ends, b->cols,
+                                   stored(b->format_data), c, layout, ldc);
 }
 
 int syrk(int type, int operation, const sparse_handle* a, sparse_handle** out)
@@ -120,7 +109,7 @@ int syrk(int type, int operation, const sparse_handle* a, sparse_handle** out)
     if (!a->format_data) return SPARSE_INTERNAL_ERROR;
     const int n = rows(*a, operation);
     return wrap(out, type, SPARSE_CSR, n, n, 1, [&](void** values, int** indices, int** start) {
-        return csr__g_n_syrk_i4[type](operation, a->rows, a->cols, arrays(*a), 0, values, indices, start);
+        return csr__g_n_syrk_i4[type](operation, a->rows, a->cols, stored(a->format_data), 0, values, indices, start);
     });
 }
 
@@ -134,8 +123,8 @@ int syrk_2s(int type, int operation, const sparse_handle* a, const sparse_handle
     if (b->rows != b->cols || columns(*a, operation) != b->rows) return SPARSE_INVALID_VALUE;
     const int n = rows(*a, operation);
     return wrap(out, type, SPARSE_CSR, n, n, 1, [&](void** values, int** indices, int** start) {
-        return csr__g_n_syrk_2s_i4[type](operation, a->rows, a->cols, arrays(*a), fill != SPARSE_LOWER, b->format_data,
-                                         0, values, indices, start);
+        return csr__g_n_syrk_2s_i4[type](operation, a->rows, a->cols, stored(a->format_data), fill != SPARSE_LOWER,
+                                         b->format_data, 0, values, indices, start);
     });
 }
 
@@ -157,7 +146,7 @@ using Out = sparse_handle**;
 
 #define PRODUCTS(l, T)                                                                                              \
     ZQR_EXPORT_AS(zqr_sparse_##l##_do_spmm_i4_r7v, of_type<T, spmm, In, In, Out>)                                   \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_spmmd_i4_r7v, of_type<T, spmmd, sparse_handle*, In, void*, int, int>)            \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_spmmd_i4_r7v, of_type<T, spmmd, In, In, int, void*, int>)            \
     ZQR_EXPORT_AS(zqr_sparse_##l##_do_syrk_i4_r7v, of_type<T, syrk, In, Out>)                                       \
     ZQR_EXPORT_AS(zqr_sparse_##l##_do_syrk_2s_i4_r7v, of_type<T, syrk_2s, In, In, int, int, int, Out>)
 ZQR_SDCZ(PRODUCTS)
