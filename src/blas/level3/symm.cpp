@@ -1,35 +1,36 @@
 // Products with a symmetric or Hermitian matrix A, of which one triangle is stored. Squares on its diagonal are filled
 // up in work memory; what lies beside them goes to the matrix product as it is stored, or transposed.
 #include "blas/level3/factors.h"
-#include "common/simd.h"
+#include "trans/tiles.h"
 
 namespace zqr::blas {
 namespace {
 
-// Fills W from the stored triangle of a square on the diagonal: copy(from, to, mirror) for each element. It goes a few
-// columns at a time, so that the mirrored numbers fill whole cache lines.
-template <class T, class Copy> void fill_up(bool upper, int n, const T* a, int lda, T* w, Copy copy)
+// Fills W from the stored triangle of a square on the diagonal. Symmetric numbers are multiplied by alpha.
+template <bool upper, bool hermitian, class T>
+void fill_up(const int* order, const T* a, const int* lda, T* w, const T* alpha)
 {
-    blocks(n, 8, true, [&](Block column) {
-        const int first = column.at, end = column.rest;
-        for (int i = upper ? 0 : first; i < (upper ? end : n); i++)
-            for (int j = upper ? std::max(first, i) : first; j < (upper ? end : std::min(end, i + 1)); j++)
-                copy(a + i + j * lda, w + i + j * n, w + j + i * n);
-    });
-}
-template <bool upper, class T> void fill_symmetric(const int* n, const T* a, const int* lda, T* w, const T* alpha)
-{
-    fill_up(upper, *n, a, *lda, w, [f = all(*alpha)](const T* from, T* to, T* mirror) {
-        const Pack<T> t = load1(from) * f;
-        store1(to, t), store1(mirror, t);
-    });
-}
-template <class T> void fill_hermitian(bool upper, int n, const T* a, int lda, T* w)
-{
-    fill_up(upper, n, a, lda, w, [](const T* from, T* to, T* mirror) {
-        *to = *from;
-        *mirror = to == mirror ? T(from->re) : conj(*from);
-    });
+    const int n = *order;
+    const auto copy = [=, ld = *lda, f = all(*alpha)](auto at) ZQR_LAMBDA {
+        const auto t = apply([=](Pack<T> x) { return hermitian ? x : x * f; }, at.load(a, ld));
+        at.store(w, n, t);
+        at.mirrored().store(w, n, transposed(apply([](Pack<T> x) { return conjugate(x, hermitian); }, t)));
+    };
+    const auto copy_one = [=](int i, int j) ZQR_LAMBDA { copy(trans::TileAt<T, 1>{size_t(j), size_t(i)}); };
+    // Tiles, but for a few columns and the numbers next to the diagonal
+    constexpr int size = Pack<T>::size;
+    const int odd = n % size, first = upper ? 0 : odd, end = first + n - odd;
+    for (int j = upper ? end : 0; j < (upper ? n : first); j++)
+        for (int i = upper ? 0 : j; i < (upper ? j + 1 : n); i++) copy_one(i, j);
+    for (int tile = first; tile < end; tile += size) {
+        unroll<size>([&](auto j) ZQR_LAMBDA {
+            unroll<size>([&](auto i) ZQR_LAMBDA { if (upper ? i <= j : i >= j) copy_one(tile + i, tile + j); });
+        });
+        for (int i = upper ? 0 : tile + size; i < (upper ? tile : n); i += size)
+            copy(trans::TileAt<T, size>{size_t(tile), size_t(i)});
+    }
+    if constexpr (hermitian)
+        for (int j = 0; j < n; j++) w[j * (n + 1)].im = 0;
 }
 
 template <class T> void scale(const int* m, const int* n, const T* beta, T* c, const int* ldc)
@@ -68,8 +69,7 @@ void multiply(const char* side, const char* uplo, const int* m, const int* n, co
         before = *beta;
         add(now, {0, j.at}, *alpha, nullptr);
         const T* square = a + j.at + j.at * *lda;
-        if constexpr (hermitian) fill_hermitian(upper, j.size, square, *lda, work);
-        else (upper ? fill_symmetric<true, T> : fill_symmetric<false, T>)(&j.size, square, lda, work, alpha);
+        (upper ? fill_up<true, hermitian, T> : fill_up<false, hermitian, T>)(&j.size, square, lda, work, alpha);
         add(now, now, hermitian ? *alpha : one, work);
         add(now, {j.rest, j.left}, *alpha, nullptr);
     });
@@ -100,8 +100,8 @@ using Routine = void(const char* side, const char* uplo, const int* m, const int
 #define SYMM(l, T)                                                     \
     DRIVER(l, T, symm, false, pst, 'S', 'Y', 'M', 'M')                 \
     ZQR_EXPORT_AS(zqr_blas_r7v_x##l##symm_recursive, multiply<T, false>) \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_copyau, fill_symmetric<true, T>) \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_copyal, fill_symmetric<false, T>) \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_copyau, fill_up<true, false, T>) \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_copyal, fill_up<false, false, T>) \
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_scal, scale<T>)
 #define HEMM(l, T) DRIVER(l, T, hemm, true, nobufs, 'H', 'E', 'M', 'M')
 ZQR_SDCZ(SYMM)
