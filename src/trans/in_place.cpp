@@ -115,7 +115,8 @@ template <class T, bool conjugated> void move_lines(size_t m, size_t n, T alpha,
     }
 }
 
-// Without memory: each element moves to the place of the next, which moves on in turn.
+// Without memory: elements move one after the other into the place that the one before has left. They form chains, which
+// end in a free place, and cycles.
 template <class T, class F>
 void transpose_along_cycles(uint64_t m, uint64_t n, T* ab, uint64_t lda, uint64_t ldb, const F& f)
 {
@@ -123,26 +124,29 @@ void transpose_along_cycles(uint64_t m, uint64_t n, T* ab, uint64_t lda, uint64_
     const auto is_target = [=](uint64_t p) { return p / ldb < n && p % ldb < m; };
     const auto target = [=](uint64_t p) { return p % lda * ldb + p / lda; };
     const auto source = [=](uint64_t p) { return p % ldb * lda + p / ldb; };
-    for (uint64_t i = 0; i < m; i++) {
+    const auto move = [=](uint64_t from, uint64_t to) { store1(ab + to, f(load1(ab + from))); };
+
+    const auto move_chain = [=](uint64_t last) {
+        move(last, target(last));
+        for (uint64_t free = last; is_target(free); free = source(free)) move(source(free), free);
+    };
+    const auto is_first_of_cycle = [=](uint64_t first) {
+        uint64_t p = target(first);
+        while (p > first && is_source(p)) p = target(p);
+        return p == first;
+    };
+    const auto turn_cycle = [=](uint64_t first) {
+        const Pack<T> kept = load1(ab + first);
+        uint64_t free = first;
+        for (; source(free) != first; free = source(free)) move(source(free), free);
+        store1(ab + free, f(kept));
+    };
+    for (uint64_t i = 0; i < m; i++)
         for (uint64_t j = 0; j < n; j++) {
             const uint64_t p = i * lda + j;
-            uint64_t q = target(p);
-            if (!is_source(q)) {
-                // The last of a chain makes room for those before it.
-                for (uint64_t from = p;; q = from, from = source(from)) {
-                    store1(ab + q, f(load1(ab + from)));
-                    if (!is_target(from)) break;
-                }
-                continue;
-            }
-            while (q > p && is_source(q)) q = target(q);
-            if (q != p) continue;  // in a chain, or in a cycle that its first element has moved
-            const Pack<T> last = load1(ab + p);
-            for (uint64_t from = source(p); from != p; q = from, from = source(from))
-                store1(ab + q, f(load1(ab + from)));
-            store1(ab + q, f(last));
+            if (!is_source(target(p))) move_chain(p);
+            else if (is_first_of_cycle(p)) turn_cycle(p);
         }
-    }
 }
 
 template <class T, bool conjugated> void transpose_any(size_t m, size_t n, T alpha, T* ab, size_t lda, size_t ldb)
