@@ -6,8 +6,8 @@ namespace {
 
 constexpr int n = 1000, k = 32;
 
-// Steps of the reduction to tridiagonal form: products against the speed of reading a matrix, updates of rank 2 against a
-// copy, those of rank 2k against a matrix product of their shape. `flops` are those of a multiply-add.
+// Steps of the reduction to tridiagonal form: products against the speed of reading a matrix, updates of rank 2 against
+// a copy, those of rank 2k against a matrix product of their shape. `flops` are those of a multiply-add.
 template <class T>
 void steps(const char* letter, int parts, double flops, auto multiply, auto update, auto gemm, auto update_2k)
 {

@@ -42,12 +42,14 @@ template <class T> void rows(const Routines& f, const char* limit, int order)
 }
 } // namespace
 
-#define DECLARE(l)                                                                                              \
-    extern "C" Call zqr_blas_##l##gemm, zqr_blas_##l##syrk, zqr_blas_##l##syr2k, zqr_blas_##l##gemmt, zqr_blas_##l##symm;
+#define DECLARE(l)                                                                      \
+    extern "C" Call zqr_blas_##l##gemm, zqr_blas_##l##syrk, zqr_blas_##l##syr2k,        \
+        zqr_blas_##l##gemmt, zqr_blas_##l##symm;
 DECLARE(s) DECLARE(d) DECLARE(c) DECLARE(z)
 extern "C" Call zqr_blas_cherk, zqr_blas_cher2k, zqr_blas_chemm, zqr_blas_zherk, zqr_blas_zher2k, zqr_blas_zhemm;
 
-#define SYMMETRIC(l) zqr_blas_##l##gemm, zqr_blas_##l##syrk, zqr_blas_##l##syr2k, zqr_blas_##l##gemmt, zqr_blas_##l##symm
+#define SYMMETRIC(l) \
+    zqr_blas_##l##gemm, zqr_blas_##l##syrk, zqr_blas_##l##syr2k, zqr_blas_##l##gemmt, zqr_blas_##l##symm
 #define HERMITIAN(l) zqr_blas_##l##herk, zqr_blas_##l##her2k, zqr_blas_##l##hemm
 #define FAMILY(name, T, limit, ...)                                                   \
     BENCH(name)                                                                       \

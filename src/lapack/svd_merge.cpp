@@ -57,8 +57,8 @@ ZQR_INLINE int wrong_argument(int nl, int nr, int sqre, int k, int ldq, int ldu,
 // of u2 are in three groups of ctot columns: those of the upper half, of the lower one, and of both.
 template <class R, char letter>
 void lasd3(const int* nl_, const int* nr_, const int* sqre_, const int* k_, R* d, R* q_, const int* ldq, R* dsigma,
-           R* u_, const int* ldu, R* u2_, const int* ldu2, R* vt_, const int* ldvt, R* vt2_, const int* ldvt2, const int* idxc,
-           const int* ctot, R* z, int* info)
+           R* u_, const int* ldu, R* u2_, const int* ldu2, R* vt_, const int* ldvt, R* vt2_, const int* ldvt2,
+           const int* idxc, const int* ctot, R* z, int* info)
 {
     using Call = Routines<R>;
     const int nl = *nl_, nr = *nr_, k = *k_, n = nl + nr + 1, m = n + *sqre_;

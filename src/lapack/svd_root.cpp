@@ -10,8 +10,8 @@ constexpr int most_steps = 400;  // the first guess counts as one
 
 template <class R> ZQR_INLINE R square(R x) { return x * x; }
 
-// f(sigma) = 1 / rho + sum of z(j)^2 / ((d(j) - sigma) (d(j) + sigma)). The factors are kept in delta and work: computed
-// from a pole near the root, then only corrected, they don't cancel.
+// f(sigma) = 1 / rho + sum of z(j)^2 / ((d(j) - sigma) (d(j) + sigma)). The factors are kept in delta and work:
+// computed from a pole near the root, then only corrected, they don't cancel.
 template <class R> struct Secular {
     const int n;
     const R *const d, *const z;

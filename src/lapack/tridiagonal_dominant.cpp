@@ -1,5 +1,5 @@
-// Diagonally dominant tridiagonal systems, without row interchanges. Elimination starts at both ends, so that two chains
-// of divisions run at the same time, and ends in the middle row n / 2:
+// Diagonally dominant tridiagonal systems, without row interchanges. Elimination starts at both ends, so that two
+// chains of divisions run at the same time, and ends in the middle row n / 2:
 //     A = L U M, with the multipliers of L before that row in dl and those of M, by columns, from it on.
 // d holds the reciprocals of the pivots, du stays as it is.
 #include "lapack/tridiagonal.h"
@@ -64,8 +64,8 @@ template <class T> void dttrfb(const int* n, T* dl, T* d, const T* du, int* info
 }
 
 template <class T>
-void dttrsb(const char* trans, const int* n, const int* nrhs, const T* dl, const T* d, const T* du, T* b, const int* ldb,
-            int* info)
+void dttrsb(const char* trans, const int* n, const int* nrhs, const T* dl, const T* d, const T* du, T* b,
+            const int* ldb, int* info)
 {
     *info = 0;
     if (*n <= 0) return;

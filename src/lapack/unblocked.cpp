@@ -94,8 +94,8 @@ void potrf(const char*, const int* order, T* a, const int* lda, int* info)
 // The larger one, or b if one is a NaN
 template <class R> ZQR_INLINE R larger(R a, R b) { return a > b ? a : b; }
 
-// Bunch-Kaufman factorization: L D L^T from the first column on, or U D U^T from the last one back, with blocks of order
-// 1 or 2 in D. info names the first column of zeros. "Behind" an element means below it in L, above it in U.
+// Bunch-Kaufman factorization: L D L^T from the first column on, or U D U^T from the last one back, with blocks of
+// order 1 or 2 in D. info names the first column of zeros. "Behind" an element means below it in L, above it in U.
 template <class R, bool upper, auto amax, auto swap, auto syr, auto scal>
 void sytrf(const char*, const int* order, R* a, const int* lda, int* ipiv, int* info)
 {

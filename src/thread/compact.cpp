@@ -15,7 +15,8 @@ namespace {
 using Kernel = void(const void*, ...);
 
 // The kernels work on whole groups, whose number they round down. Here the last group counts too: beside the caller's
-// matrices it holds identities. A group takes 16 bytes of each number, or with width 1 or 2 twice or four times as many.
+// matrices it holds identities. A group takes 16 bytes of each number, or with width 1 or 2 twice or four times as
+// many.
 template <Kernel& kernel, size_t size, class Options> struct WholeGroups;
 template <Kernel& kernel, size_t size, size_t... i> struct WholeGroups<kernel, size, std::index_sequence<i...>> {
     template <size_t> using Option = const void*;

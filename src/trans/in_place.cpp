@@ -115,8 +115,8 @@ template <class T, bool conjugated> void move_lines(size_t m, size_t n, T alpha,
     }
 }
 
-// Without memory: elements move one after the other into the place that the one before has left. They form chains, which
-// end in a free place, and cycles.
+// Without memory: elements move one after the other into the place that the one before has left. They form chains,
+// which end in a free place, and cycles.
 template <class T, class F>
 void transpose_along_cycles(uint64_t m, uint64_t n, T* ab, uint64_t lda, uint64_t ldb, const F& f)
 {

@@ -1,5 +1,5 @@
-// Memory that ends where a page begins that nobody may touch: compilers and assembler may read too far where no sanitizer
-// looks.
+// Memory that ends where a page begins that nobody may touch: compilers and assembler may read too far where no
+// sanitizer looks.
 #pragma once
 
 #include <cstdlib>

@@ -11,8 +11,9 @@ namespace {
 
 template <class T> int potrf(char uplo, Small<T>& a)
 {
-    const auto routine = is_complex<T> ? sizeof(T) == 8 ? zqr_lapack_ps_r7v_cpotrf_small : zqr_lapack_ps_r7v_zpotrf_small
-                         : sizeof(T) == 4 ? zqr_lapack_ps_r7v_spotrf_small : zqr_lapack_ps_r7v_dpotrf_small;
+    const auto routine = std::is_same_v<T, float> ? zqr_lapack_ps_r7v_spotrf_small
+                         : std::is_same_v<T, double> ? zqr_lapack_ps_r7v_dpotrf_small
+                         : sizeof(T) == 8 ? zqr_lapack_ps_r7v_cpotrf_small : zqr_lapack_ps_r7v_zpotrf_small;
     int info = -99;
     routine(&uplo, &a.n, a.data(), &a.lda, &info);
     return info;
@@ -90,7 +91,8 @@ TYPED_TEST(SmallCholesky, FactorTimesItselfIsTheMatrix)
                 if (failing) a(failing - 1, failing - 1) = -1;
                 Small<T> factor = a, expected = a;
                 EXPECT_EQ(potrf(uplo, factor), failing);
-                plain_cholesky<T>(uplo, n, [&](int i, int j) -> T& { return uplo == 'U' ? expected(j, i) : expected(i, j); });
+                const auto lower = [&](int i, int j) -> T& { return uplo == 'U' ? expected(j, i) : expected(i, j); };
+                plain_cholesky<T>(uplo, n, lower);
                 const auto stored = [&](Small<T>& m, int i, int j) { return uplo == 'U' ? conj(m(j, i)) : m(i, j); };
                 for (int j = 0; j < n; j++)
                     for (int i = 0; i < n; i++) {
@@ -103,7 +105,8 @@ TYPED_TEST(SmallCholesky, FactorTimesItselfIsTheMatrix)
                 for (int j = 0; !failing && j < n; j++)
                     for (int i = j; i < n; i++) {
                         Wide sum = 0;
-                        for (int k = 0; k <= j; k++) sum += wide(stored(factor, i, k)) * conj(wide(stored(factor, j, k)));
+                        for (int k = 0; k <= j; k++)
+                            sum += wide(stored(factor, i, k)) * conj(wide(stored(factor, j, k)));
                         EXPECT_TRUE(near(i == j ? T(zqr::real(a(i, i))) : stored(a, i, j), sum, 8 * n)) << i << j;
                     }
             }

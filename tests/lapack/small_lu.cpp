@@ -34,7 +34,8 @@ template <class T> int plain_lu(bool pivoting, Small<T>& a, int* ipiv)
         for (int i = j + 1; i < m && !(pivot == 0); i++) {
             T& l = a(i, j);
             if (!pivoting) l = scaled_quotient(l, pivot);
-            else if (!quotient && magnitude(pivot) > std::numeric_limits<Real<T>>::min()) l = l * fast_quotient(T(1), pivot);
+            else if (!quotient && magnitude(pivot) > std::numeric_limits<Real<T>>::min())
+                l = l * fast_quotient(T(1), pivot);
             else l = fast_quotient(l, pivot);
         }
         if (pivot == 0 && !info) info = j + 1;
@@ -84,7 +85,8 @@ TYPED_TEST(SmallLu, FactorsMultiplyToTheMatrix)
             for (int j = 0; j < n; j++)
                 for (int i = 0; i < m; i++) {
                     Wide sum = 0;
-                    for (int k = 0; k <= std::min(i, j); k++) sum += (k == i ? Wide(1) : wide(lu(i, k))) * wide(lu(k, j));
+                    for (int k = 0; k <= std::min(i, j); k++)
+                        sum += (k == i ? Wide(1) : wide(lu(i, k))) * wide(lu(k, j));
                     EXPECT_TRUE(near(a(i, j), sum, 4 * n)) << i << ' ' << j;
                 }
         }

@@ -11,8 +11,9 @@ namespace {
 
 template <class T> void geqrf(Small<T>& a, T* tau, T* work, int lwork = 0)
 {
-    const auto routine = is_complex<T> ? sizeof(T) == 8 ? zqr_lapack_ps_r7v_cgeqrf_small : zqr_lapack_ps_r7v_zgeqrf_small
-                         : sizeof(T) == 4 ? zqr_lapack_ps_r7v_sgeqrf_small : zqr_lapack_ps_r7v_dgeqrf_small;
+    const auto routine = std::is_same_v<T, float> ? zqr_lapack_ps_r7v_sgeqrf_small
+                         : std::is_same_v<T, double> ? zqr_lapack_ps_r7v_dgeqrf_small
+                         : sizeof(T) == 8 ? zqr_lapack_ps_r7v_cgeqrf_small : zqr_lapack_ps_r7v_zgeqrf_small;
     int info = -99;
     routine(&a.m, &a.n, a.data(), &a.lda, tau, work, &lwork, &info);
     EXPECT_EQ(info, 0);
@@ -43,7 +44,8 @@ TYPED_TEST(SmallQr, ReflectorsTurnRIntoTheMatrix)
 
             std::vector<Wide> product(m * n);
             for (int j = 0; j < n; j++)
-                for (int i = 0; i <= j && i < m; i++) product[i + j * m] = wide(qr(i, j)) * Wide(1 / (long double)scale);
+                for (int i = 0; i <= j && i < m; i++)
+                    product[i + j * m] = wide(qr(i, j)) * Wide(1 / (long double)scale);
             for (int r = std::min(m, n) - 1; r >= 0; r--) {
                 const auto v = [&](int i) { return i == r ? Wide(1) : wide(qr(i, r)); };
                 Wide square = 0;

@@ -23,7 +23,8 @@ namespace {
 
 constexpr int no_info = -99;
 
-// Ascending poles from 0 on and a vector of norm 1 without zeros. Some poles lie close together, some numbers are small.
+// Ascending poles from 0 on and a vector of norm 1 without zeros. Some poles lie close together, some numbers are
+// small.
 template <class R> void problem(int n, int kind, std::vector<R>& d, std::vector<R>& z)
 {
     const R eps = std::numeric_limits<R>::epsilon();
@@ -31,7 +32,8 @@ template <class R> void problem(int n, int kind, std::vector<R>& d, std::vector<
     z.resize(n);
     long double norm = 0;
     for (int i = 0; i < n; i++) {
-        const R gap = kind == 1 && i % 3 == 1 ? 100 * eps : kind == 2 && i == 1 ? std::sqrt(eps) / 100 : 1 + number<R>() / 2;
+        const R gap = kind == 1 && i % 3 == 1 ? 100 * eps
+                      : kind == 2 && i == 1 ? std::sqrt(eps) / 100 : 1 + number<R>() / 2;
         if (i) d[i] = d[i - 1] + gap;
         z[i] = kind == 2 && i % 2 ? std::sqrt(eps) * (number<R>() + 2) / 4 : 1 + number<R>() / 2;
         norm += (long double)z[i] * z[i];
@@ -51,7 +53,8 @@ TYPED_TEST(SvdMerge, RootsOfTheSecularEquation)
                 std::vector<R> d, z, delta(n), work(n);
                 problem(n, kind, d, z);
                 for (int i = 1; i <= n; i++) {
-                    SCOPED_TRACE(testing::Message() << "root " << i << " of " << n << ", kind " << kind << ", rho " << rho);
+                    SCOPED_TRACE(testing::Message()
+                                 << "root " << i << " of " << n << ", kind " << kind << ", rho " << rho);
                     R sigma;
                     int info = no_info;
                     Svd<R>::lasd4(&n, &i, d.data(), z.data(), delta.data(), &rho, &sigma, work.data(), &info);
@@ -150,8 +153,9 @@ TYPED_TEST(SvdMerge, MergedVectorsAndValuesMakeUpTheMatrix)
                     for (int s = 0; s < k; s++) {
                         const int from = idxc[s] - 1;
                         merged += (long double)u(i, s) * d[s] * vt(s, j);
-                        const long double t = u2(i, 0) * (long double)z_before[from] * vt2_before(s, j)
-                                              + (s ? u2(i, s) * (long double)dsigma_before[from] * vt2_before(s, j) : 0);
+                        const long double right = vt2_before(s, j);
+                        const long double t = right * u2(i, 0) * z_before[from]
+                                              + (s ? right * u2(i, s) * dsigma_before[from] : 0);
                         expected += t;
                         size += std::abs(t) + d[s];
                     }

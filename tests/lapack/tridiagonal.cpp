@@ -112,7 +112,8 @@ TYPED_TEST(TridiagonalSystems, GeneralFactors)
                         T* const y = &plain(0, j);
                         const auto divide = [&](T t, int i) {
                             const bool alone = is_complex<T> && !itrans && j >= nrhs / 4 * 4 && i == n - 2;
-                            return nrhs < 4 || refused || alone ? quotient(t, op(f.d[i])) : t * quotient(T(1), op(f.d[i]));
+                            const T d = op(f.d[i]);
+                            return nrhs < 4 || refused || alone ? quotient(t, d) : t * quotient(T(1), d);
                         };
                         if (!itrans) {
                             for (int i = 0; i < n - 1; i++) {
@@ -261,7 +262,8 @@ TYPED_TEST(TridiagonalSystems, DiagonallyDominant)
                 // Each column has the bits of a solution by itself, and of the driver.
                 const int one = 1;
                 for (int j = 0; j < nrhs; j++)
-                    Tridiagonal<T>::dttrsb(&trans, &n, &one, f.l.data(), f.d.data(), f.u.data(), &alone(0, j), &one, &info);
+                    Tridiagonal<T>::dttrsb(&trans, &n, &one, f.l.data(), f.d.data(), f.u.data(), &alone(0, j), &one,
+                                           &info);
                 x.expect_bits(alone);
                 if (trans != 'n') continue;
                 Diagonals<T> g = a;
@@ -288,7 +290,8 @@ TYPED_TEST(TridiagonalSystems, DominantPivotsThatFail)
 {
     using T = TypeParam;
     const struct { int n; std::vector<int> zeros; int info, top_steps; } cases[] = {
-        {1, {0}, 1, 0}, {3, {0, 2}, 1, 0}, {3, {2}, 3, 1}, {5, {1}, 2, 1}, {5, {3}, 4, 2}, {4, {2}, 3, 2}, {5, {2}, 3, 2},
+        {1, {0}, 1, 0}, {3, {0, 2}, 1, 0}, {3, {2}, 3, 1}, {5, {1}, 2, 1},
+        {5, {3}, 4, 2}, {4, {2}, 3, 2},    {5, {2}, 3, 2},
     };
     for (const auto& c : cases)
         for (const int nrhs : {1, 2})

@@ -158,7 +158,7 @@ template <class R, class Routine> void check_symmetric(bool upper, Routine routi
             for (int j = 0; j < n; j++)
                 for (int i = 0; i < n; i++) {
                     if (upper ? i > j : i < j) continue;
-                    EXPECT_NEAR(at(i, j), a(i, j), 30 * (n + kind * n) * std::numeric_limits<R>::epsilon()) << i << ' ' << j;
+                    EXPECT_NEAR(at(i, j), a(i, j), 30 * (n + kind * n) * epsilon<R>) << i << ' ' << j;
                 }
         }
 

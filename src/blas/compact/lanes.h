@@ -56,8 +56,8 @@ template <class E> ZQR_INLINE E hold(E e)
 }
 
 // Calls step(size, i) for blocks of `most` and then for single ones; size is a constant. A sum alone would wait for
-// itself, and what several sums need is loaded once. With the in_blocks of the matrix-vector products, whose sizes are a
-// list, g++ finds fewer registers for the products here: they take a tenth longer.
+// itself, and what several sums need is loaded once. With the in_blocks of the matrix-vector products, whose sizes are
+// a list, g++ finds fewer registers for the products here: they take a tenth longer.
 template <int most, class Step> ZQR_INLINE void in_blocks(int n, Step step)
 {
     int i = 0;

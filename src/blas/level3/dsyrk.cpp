@@ -1,5 +1,6 @@
 // The double real update of rank k. Squares on the diagonal are cut smaller and smaller, level by level; all else is
-// for the matrix product. The smallest squares go to kernels that compute their triangle alone.
+// for the matrix product. The smallest squares go to kernels that compute their triangle alone. The recursion that the
+// other precisions share would round differently: here each level takes its steps in chunks, which callers rely on.
 #include "blas/level3/factors.h"
 #include "common/simd.h"
 

@@ -88,8 +88,8 @@ bool add_products(const char* routine, const char* uplo, int n, const Factors<T>
 template <class T, class Beta> constexpr bool is_hermitian = is_complex<T> && !is_complex<Beta>;
 
 template <class T, bool hermitian, int products>
-constexpr char name[] = {"SDCZ"[2 * is_complex<T> + (sizeof(Real<T>) == 8)], hermitian ? 'H' : 'S', hermitian ? 'E' : 'Y',
-                         'R', products == 2 ? '2' : 'K', products == 2 ? 'K' : 0, 0};
+constexpr char name[] = {"SDCZ"[2 * is_complex<T> + (sizeof(Real<T>) == 8)], hermitian ? 'H' : 'S',
+                         hermitian ? 'E' : 'Y', 'R', products == 2 ? '2' : 'K', products == 2 ? 'K' : 0, 0};
 
 template <class T, class Scalar>
 void rank_k(const char* uplo, const char* trans, const int* n, const int* k, const Scalar* alpha, const T* a,

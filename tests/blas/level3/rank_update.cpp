@@ -59,7 +59,8 @@ template <class T> void check(const char* name, Call* routine, Kind kind, bool h
 {
     for (const char* letters : {"UNN", "lNT", "uTN", "LtC", "Ucn", "LNC", "uCT", "XCC"})
         for (int n : {1, 2, 4, 7, 9, 18, 31, 34, 67, 130, 140}) {
-            Update<T> u{kind, hermitian, letters[0], letters[1], letters[2], n, n > 100 ? rand() % 20 : 1 + rand() % 60};
+            const int k = n > 100 ? rand() % 20 : 1 + rand() % 60;
+            Update<T> u{kind, hermitian, letters[0], letters[1], letters[2], n, k};
             if (n % 3 == 0) u.beta = n % 2;
             const auto want = u.want();
             if (u.beta == 0)

@@ -57,7 +57,8 @@ template <class T> void check(const char* name, Call* routine, bool hermitian, b
                 memory::left = memory ? 0 : INT_MAX;
                 p.call(routine);
                 memory::left = INT_MAX;
-                EXPECT_TRUE(p.c == want) << name << ' ' << letters << ' ' << m << 'x' << n << (memory ? " refused" : "");
+                EXPECT_TRUE(p.c == want) << name << ' ' << letters << ' ' << m << 'x' << n
+                                         << (memory ? " refused" : "");
             }
 
     Product<T> p{hermitian, 'L', 'U', 9, 9};

@@ -124,7 +124,8 @@ TYPED_TEST(CompactLapack, FactorsEitherTriangle)
                             Wide sum = 0;
                             for (int k = 0; k <= j; k++) sum += wide(lower(f, q, i, k)) * conj(wide(lower(f, q, j, k)));
                             ASSERT_TRUE(near(lower(a, q, i, j), sum, 10 * n)) << i << ' ' << j;
-                            if (i > j) EXPECT_TRUE(std::isnan(zqr::real(lower(f, q, j, i)))) << "the other triangle is left alone";
+                            if (i == j) continue;
+                            EXPECT_TRUE(std::isnan(zqr::real(lower(f, q, j, i)))) << "the other triangle is left alone";
                         }
             });
 }
