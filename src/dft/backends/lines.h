@@ -45,7 +45,7 @@ template <class In, class Out> class LineKernel {
     DftNode* record;
     void* work;
     Codelet<T> code = nullptr;
-    const Cx<T>* roots = nullptr;  // with them, lines side by side go through two codelets
+    const Cx<T>* roots = nullptr;
     bool backward;
     T scale;
 
@@ -64,12 +64,13 @@ public:
         }
     }
 
-    // Whether lines can go side by side.
-    bool takes_columns(const Lines<const In>& from, const Lines<Out>& to, int count) const
+    // Neighbours can go side by side where they are, through two codelets with whole cache lines.
+    bool takes_columns(const Lines<const In>& from, const Lines<Out>& to) const
     {
-        if (!roots || from.dist != 1 || to.dist != 1 || count < 2) return false;
+        if (!roots) return false;
         const int f = column_factor(from.n), m = from.n / f;
-        return stays_cached<const In>({from.data, m, f * from.stride, 1}) && stays_cached<Out>({to.data, f, m * to.stride, 1});
+        return stays_cached<const In>({from.data, m, f * from.stride, 1}) &&
+               stays_cached<Out>({to.data, f, m * to.stride, 1});
     }
     int columns(const Lines<const In>& from, const Lines<Out>& to, int count) const
     {
@@ -83,6 +84,24 @@ public:
                 transform_columns<T>(from.n, {from[v], from.stride, 1}, {to[v], to.stride, 1}, m, backward, scale, roots,
                                      rows, far && m < rest);
                 v += m;
+            }
+        }
+        return 0;
+    }
+
+    // Or in blocks, copied to where one codelet finds them in the cache.
+    bool takes_blocks() const { return code; }
+    int blocks(const Lines<const In>& from, const Lines<Out>& to, int count) const
+    {
+        if constexpr (std::is_same_v<In, Out> && is_complex<In>) {
+            constexpr int longest = 512 / sizeof(In), line = 64 / sizeof(In);
+            const int n = from.n, block = std::min<int>(longest, 16384 / sizeof(In) / n / line * line);
+            const Scratch<In> copy(n * block);
+            for (int v = 0; v < count; v += block) {
+                const int m = std::min(block, count - v);
+                copy_rows<In>(n, m, from[v], from.stride, copy, block);
+                code({copy, block, 1}, {copy, block, 1}, m, backward, scale);
+                copy_rows<In>(n, m, copy, block, to[v], to.stride);
             }
         }
         return 0;
@@ -116,7 +135,10 @@ template <class In, class Out>
 int run_lines(Lines<const In> from, Lines<Out> to, int count, const LineKernel<In, Out>& transform)
 {
     const bool direct = transform.takes(from, to);
-    if (!direct && transform.takes_columns(from, to, count)) return transform.columns(from, to, count);
+    if (!direct && from.dist == 1 && to.dist == 1 && count > 1) {
+        if (transform.takes_columns(from, to)) return transform.columns(from, to, count);
+        if (transform.takes_blocks()) return transform.blocks(from, to, count);
+    }
     if (direct) {
         // Lines from memory come while the one before is transformed: a twelfth of the time of large planes.
         const bool far = from.stride == 1 && count * from.bytes() > 1 << 20;

@@ -81,7 +81,7 @@ template <bool wide> void set_complex_kernels(DftNode* d, bool ordered)
     if (n <= longest_codelet) d->codelet = (void*)codelet<T>(n);
 
     // Without memory for them, lines go one by one.
-    if (d->in_stride == 1 || d->out_stride == 1 || n <= 16 || !column_factor(n) || d->column_roots) return;
+    if (d->in_stride == 1 || d->out_stride == 1 || n <= 32 || !column_factor(n) || d->column_roots) return;
     auto* roots = (Cx<T>*)zqr_serv_malloc(n * sizeof(Cx<T>), 64);
     if (roots) signal::fill_roots(roots, n);
     d->column_roots = roots;

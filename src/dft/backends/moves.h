@@ -57,4 +57,11 @@ void scatter_lines(int n, int m, const Element* rows, int pitch, Unit* lines, in
     });
 }
 
+// n rows of m neighbours, where the next row lies one step further.
+template <class C> void copy_rows(int n, int m, const C* from, int step, C* to, int to_step)
+{
+    for (int i = 0; i < n; i++, from += step, to += to_step)
+        sweep<C>(m, 0, [=](auto at) ZQR_LAMBDA { at.store(to, at.load(from)); });
+}
+
 } // namespace zqr::dft

@@ -48,11 +48,19 @@ public:
 
     void run(Cube<Cx<T>> in, Cube<Cx<T>> out) const
     {
+        // Rows that lie above each other in planes far apart go through both of their dimensions at once.
+        const bool far = planes > 1 && !stays_cached(Lines<Cx<T>>{out.data, n, out.plane, 1});
+        const Scratch<Cx<T>> rows(far ? n * n : 0);  // never refused: on the stack
+        for (int j = 0; far && j < n; j++) {
+            transform({in.data + j * in.row, n, 1, in.plane}, {rows, n, 1, n}, 0, n);
+            transform({rows, n, n, 1}, {rows, n, n, 1}, 0, n);
+            copy_rows<Cx<T>>(n, n, rows, n, out.data + j * out.row, out.plane);
+        }
         for (int p = 0; p < planes; p++) {
-            transform({in.data + p * in.plane, n, 1, in.row}, {out.data + p * out.plane, n, 1, out.row}, 0, n);
+            if (!far) transform({in.data + p * in.plane, n, 1, in.row}, {out.data + p * out.plane, n, 1, out.row}, 0, n);
             second_dimension(out, out, p, n);
         }
-        third_dimension(out, out, n);
+        if (!far) third_dimension(out, out, n);
     }
     void run(Cube<T> in, Cube<Cx<T>> out) const
     {
