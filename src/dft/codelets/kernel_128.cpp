@@ -8,8 +8,8 @@ namespace zqr::dft {
 template <bool backward> static int kernel_128(void* in, void* out, DftNode* d, void*)
 {
     with_scale(commit_scale<double, backward>(d), [=](auto scale) ZQR_LAMBDA {
-        transform_apart<128, Form::contiguous, double>({(const Cx<double>*)in, 1, 0}, {(Cx<double>*)out, 1, 0}, backward,
-                                                       scale);
+        transform_apart<128, Form::contiguous, double>({(const Cx<double>*)in, 1, 0}, {(Cx<double>*)out, 1, 0},
+                                                       backward, scale);
     });
     return 0;
 }

@@ -3,35 +3,28 @@
 #include "signal/codelets/codelet.h"
 #include "signal/dft/kernels.h"
 
-namespace zqr::signal {
-
-template <int N, class T>
-void short_transform(Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, bool backward, T scale);
-
-} // namespace zqr::signal
-
 namespace zqr::dft {
 using namespace signal;
 namespace {
 
-// In double precision the shortest lengths have code of their own: it saves up to half of their time.
+// The shortest lengths have code of their own: it saves up to half of their time.
 constexpr int very_short = 16;
 
 template <class T, int N, bool backward, bool scaled> int kernel(void* in, void* out, DftNode* d, void*)
 {
     const Strided<const Cx<T>> from = {(const Cx<T>*)in, 1, 0};
     const Strided<Cx<T>> to = {(Cx<T>*)out, 1, 0};
-    const T factor = scaled ? commit_scale<T, backward>(d) : 1;
-    if constexpr (sizeof(T) == 8) {
-        const auto transform = [&](auto scale) ZQR_LAMBDA {
-            if constexpr (N > very_short) transform_apart<N, Form::contiguous>(from, to, backward, scale);
-            else transform_lines<N, Form::contiguous>(from, to, load(turns<T>[backward]), scale);
-        };
-        if constexpr (scaled) transform(Scaled<T>{factor});
-        else transform(Unscaled{});
-    } else if constexpr (N > very_short) short_transform<N>(from, to, 1, backward, factor);
-    else if constexpr (scaled) dft_kernel<ScaledComplexKernel<T>>(backward ? inverse : forward, N)(from.at, to.at, factor);
-    else dft_kernel<ComplexKernel<T>>(backward ? inverse : forward, N)(from.at, to.at);
+    const auto transform = [=](auto scale) ZQR_LAMBDA {
+        constexpr int sign = backward ? inverse : forward;
+        if constexpr (N > very_short) transform_apart<N, Form::contiguous>(from, to, backward, scale);
+        else if constexpr (sizeof(T) == 8 || N < 13)
+            transform_lines<N, Form::contiguous>(from, to, load(turns<T>[backward]), scale);
+        // Lines of 13 to 16 floats are a tenth to a quarter faster so.
+        else if constexpr (scaled) dft_kernel<ScaledComplexKernel<T>>(sign, N)(from.at, to.at, scale.scale);
+        else dft_kernel<ComplexKernel<T>>(sign, N)(from.at, to.at);
+    };
+    if constexpr (scaled) transform(Scaled<T>{commit_scale<T, backward>(d)});
+    else transform(Unscaled{});
     return 0;
 }
 
