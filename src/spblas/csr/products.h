@@ -8,18 +8,23 @@ namespace zqr::spblas {
 
 // ---- Times a vector
 
+constexpr Rounding::Unit unit(Letters l, Rounding::Unit place) { return l.unit() ? place : Rounding::none; }
+
 constexpr Rounding vector_rounding(Letters l)
 {
-    const auto unit = [&](Rounding::Unit place) { return l.unit() ? place : Rounding::none; };
-    const bool stored_symmetric = l.structure == 's' && l.op == 'n' && !l.unit();
-    if (l.structure == 'g') return {Rounding::sum, l.base == '0' ? Order::blocks : Order::pairs, Rounding::none};
-    if (l.structure == 'a') return {Rounding::sum, Order::eights, Rounding::none};
-    if (l.structure == 'd') return {Rounding::entry, Order::running, Rounding::none};
-    if (l.structure == 't' && l.transposes())
-        return {l.unit() ? Rounding::entry : Rounding::sum, Order::running, unit(Rounding::after)};
-    if (l.structure != 't' && l.base == '0' && !stored_symmetric)
-        return {Rounding::sum, Order::eights, unit(Rounding::after)};
-    return {Rounding::sum, Order::running, unit(Rounding::first)};
+    const bool zero_based = l.base == '0';
+    switch (l.structure) {
+    case 'g': return {Rounding::sum, zero_based ? Order::blocks : Order::pairs, Rounding::none};
+    case 'a': return {Rounding::sum, Order::eights, Rounding::none};
+    case 'd': return {Rounding::entry, Order::running, Rounding::none};
+    case 't':
+        if (!l.transposes()) return {Rounding::sum, Order::running, unit(l, Rounding::first)};
+        return {l.unit() ? Rounding::entry : Rounding::sum, Order::running, unit(l, Rounding::after)};
+    default:
+        if (zero_based && (l.structure == 'h' || l.op == 'c' || l.unit()))
+            return {Rounding::sum, Order::eights, unit(l, Rounding::after)};
+        return {Rounding::sum, Order::running, unit(l, Rounding::first)};
+    }
 }
 
 template <class T, Letters l>
@@ -61,14 +66,13 @@ void csr_mvout_seq(const int* m, const int* k, const T* alpha, const T* val, con
 constexpr Rounding matrix_rounding(Letters l)
 {
     switch (l.structure) {
-    case 'g': return {l.by_rows() && !l.transposes() ? Rounding::entry : Rounding::sum,
-                      l.by_rows() ? Order::running : Order::pairs, Rounding::none};
-    case 't': return {l.transposes() ? Rounding::sum : Rounding::entry, Order::pairs,
-                      l.unit() ? Rounding::after : Rounding::none};
+    case 'g':
+        if (!l.by_rows()) return {Rounding::sum, Order::pairs, Rounding::none};
+        return {l.transposes() ? Rounding::sum : Rounding::entry, Order::running, Rounding::none};
+    case 't': return {l.transposes() ? Rounding::sum : Rounding::entry, Order::pairs, unit(l, Rounding::after)};
     case 'a': return {Rounding::entry, Order::pairs, Rounding::none};
     case 'd': return {Rounding::entry, Order::running, Rounding::none};
-    default: return {Rounding::sum, Order::running,
-                     !l.unit() ? Rounding::none : l.by_rows() ? Rounding::last : Rounding::first};
+    default: return {Rounding::sum, Order::running, unit(l, l.by_rows() ? Rounding::last : Rounding::first)};
     }
 }
 

@@ -4,6 +4,7 @@
 #include "spblas/common/letters.h"
 #include "spblas/common/row_sum.h"
 #include <climits>
+#include <type_traits>
 
 namespace zqr::spblas {
 
@@ -79,98 +80,103 @@ struct Rounding {
     enum Unit : char { none, first, last, after } unit;
 };
 
-// The old y of an update
+// What is left of the old y
 template <class T> struct Old {
     enum Kind : char { cleared, kept, scaled } kind;
     Pack<T> beta;
 
     explicit Old(T beta) : kind(beta == 0 ? cleared : scaled), beta(all(beta)) {}
+    template <class Columns> ZQR_INLINE auto row(const Columns& y, int i) const
+    {
+        return kind == kept ? y.load(i) : y.load(i) * beta;
+    }
 };
 
-// What one row adds to y. `whole` rows count with all their entries.
-template <Uses use, Rounding::Alpha place, Order order, bool whole, class T, class Columns> struct RowProduct {
+// y_i += alpha (a x_j + ...): the sum joins y when its row is complete.
+template <class T, class Columns> struct SumOfRow {
     using Row = decltype(Columns{}.load(0));
-    // One walk serves both uses, unless the sum has an order of its own or whole registers of columns leave no room.
-    static constexpr bool sums_apart = use.by_row() && (order != Order::running || whole || (use.both() && Columns::by_rows));
-
     Columns x, y;
     Pack<T> alpha;
     Old<T> old;
-    Rounding::Unit unit;
 
-    // An entry is multiplied by this much of it.
-    static ZQR_INLINE Pack<T> factor(Pack<T> value, Uses::Use how, Pack<T> alpha)
+    ZQR_INLINE Row start(int i, Rounding::Unit unit) const { return unit == Rounding::first ? x.load(i) : Row{}; }
+    template <Order order, class Term> ZQR_INLINE Row add(Row sum, int count, Term term) const
     {
-        const bool conjugated = how == Uses::conjugated;
-        return place == Rounding::entry ? conj(value, conjugated) * alpha : conjugate(value, conjugated);
+        return add_terms<order, Columns>(count, sum, term);
     }
-
-    ZQR_INLINE Row start(int i) const
+    ZQR_INLINE void finish(int i, Row sum, Rounding::Unit unit) const
     {
-        if (place == Rounding::sum) return !whole && unit == Rounding::first ? x.load(i) : Row{};
-        return old.kind == Old<T>::cleared ? Row{} : old.kind == Old<T>::kept ? y.load(i) : y.load(i) * old.beta;
+        if (unit == Rounding::last) sum += x.load(i);
+        sum = sum * alpha;
+        y.store(i, old.kind == Old<T>::cleared ? sum : sum + old.row(y, i));
     }
-
-    // The terms of neighbouring entries, in their order
-    ZQR_INLINE void add(Row& sum, const Entries<T>& e) const
-    {
-        const auto term = [&](auto at, Row& sum) ZQR_LAMBDA {
-            add_product(sum, x, at, e.columns, factor(x.factors(at, e.values), use.row, alpha));
-        };
-        if constexpr (place == Rounding::entry && order == Order::pairs) {
-            // Pairs are summed apart before they join y, which takes the odd one out first.
-            const Row pairs = add_terms<order, Columns>(e.count & ~1, Row{}, term);
-            if (e.count & 1) term(At<T, false>{e.count - 1}, sum);
-            sum = pairs + sum;
-        } else sum = add_terms<order, Columns>(e.count, sum, term);
-    }
-
-    // Entries one by one
-    ZQR_INLINE void walk(Row& sum, const Entries<T>& row, Range range, int i) const
-    {
-        const Row xi = use.by_column() ? x.load(i) : Row{}, t = place == Rounding::entry ? xi : xi * alpha;
-        for (int p = 0; p < row.count; p++) {
-            const int j = row.columns[p];
-            if (!whole && !range.has(j)) continue;
-            const Pack<T> value = x.factor(row.values + p);
-            if (use.by_row() && !sums_apart)
-                add_product(sum, x, At<T, false>{p}, row.columns, factor(value, use.row, alpha));
-            if (use.by_column() && !(use.by_row() && j == i)) update(y, j, t, factor(value, use.column, alpha), use.subtract);
-        }
-    }
-
-    ZQR_INLINE void finish(int i, Row sum) const
-    {
-        if (place == Rounding::sum) {
-            if (!whole && unit == Rounding::last) sum += x.load(i);
-            sum = sum * alpha;
-            if (old.kind == Old<T>::kept) sum += y.load(i);
-            if (old.kind == Old<T>::scaled) sum += y.load(i) * old.beta;
-        }
-        y.store(i, sum);
-    }
+    // The factors of a term
+    ZQR_INLINE Pack<T> entry(Pack<T> a, bool conjugated) const { return conjugate(a, conjugated); }
+    ZQR_INLINE Row number(Row x) const { return x * alpha; }
 };
 
-// y += alpha op(A) x over the rows from `begin` to before `end`; x and y are addressed by column indices.
+// y_i += (alpha a) x_j + ...: the terms are added to y.
+template <class T, class Columns> struct RowOfY {
+    using Row = decltype(Columns{}.load(0));
+    Columns x, y;
+    Pack<T> alpha;
+    Old<T> old;
+
+    ZQR_INLINE Row start(int i, Rounding::Unit) const { return old.kind == Old<T>::cleared ? Row{} : old.row(y, i); }
+    template <Order order, class Term> ZQR_INLINE Row add(Row sum, int count, Term term) const
+    {
+        if constexpr (order != Order::pairs) return add_terms<order, Columns>(count, sum, term);
+        // Pairs are summed apart before they join y, which takes the odd one out first.
+        const Row pairs = add_terms<order, Columns>(count & ~1, Row{}, term);
+        if (count & 1) term(At<T, false>{count - 1}, sum);
+        return pairs + sum;
+    }
+    ZQR_INLINE void finish(int i, Row sum, Rounding::Unit) const { y.store(i, sum); }
+    ZQR_INLINE Pack<T> entry(Pack<T> a, bool conjugated) const { return conj(a, conjugated) * alpha; }
+    ZQR_INLINE Row number(Row x) const { return x; }
+};
+
+// y += alpha op(A) x over the rows from `begin` to before `end`; x and y are addressed by column indices. `whole` rows count
+// with all their entries.
 template <Uses use, Rounding::Alpha place, Order order, bool whole, class T, class Columns>
 __attribute__((noinline, noclone))  // shared by kernels that differ in numbers only
 void multiply_rows(int begin, int end, int first_index, const Csr<T>& matrix, Part part, Rounding::Unit unit, T alpha,
                    const Old<T>& old, Columns x, Columns y)
 {
+    using Product = std::conditional_t<place == Rounding::sum, SumOfRow<T, Columns>, RowOfY<T, Columns>>;
+    using Row = typename Product::Row;
+    // One walk serves both uses, unless the sum has an order of its own or whole registers of columns leave no room.
+    constexpr bool sums_apart = use.by_row() && (order != Order::running || whole || (use.both() && Columns::by_rows));
     if (begin >= end) return;
+    if (whole) unit = Rounding::none;
     const Csr<T> a = matrix.from_zero();
-    const RowProduct<use, place, order, whole, T, Columns> product = {x, y, all(alpha), old, unit};
+    const Product product = {x, y, all(alpha), old};
     for (int i = begin; i < end; i++) {
         const Entries<T> row = a.row(i);
         const int index = i + first_index;
         const Range range = part.row(index);
-        auto sum = use.by_row() ? product.start(index) : decltype(product.start(index)){};
-        if constexpr (product.sums_apart && whole) product.add(sum, row);
-        if constexpr (product.sums_apart && !whole)
-            runs(row, range, [&](const Entries<T>& run) ZQR_LAMBDA { product.add(sum, run); });
-        if constexpr (use.by_column() || !product.sums_apart) product.walk(sum, row, range, index);
-        if constexpr (use.by_row()) product.finish(index, sum);
-        if (!whole && unit == Rounding::after) y.store(index, y.load(index) + x.load(index) * product.alpha);
+        Row sum = use.by_row() ? product.start(index, unit) : Row{};
+        const auto add = [&](const Entries<T>& e) ZQR_LAMBDA {
+            sum = product.template add<order>(sum, e.count, [&](auto at, Row& sum) ZQR_LAMBDA {
+                add_product(sum, x, at, e.columns, product.entry(x.factors(at, e.values), use.row == Uses::conjugated));
+            });
+        };
+        if constexpr (sums_apart && whole) add(row);
+        if constexpr (sums_apart && !whole) runs(row, range, add);
+        if constexpr (use.by_column() || !sums_apart) {
+            const Row number = use.by_column() ? product.number(x.load(index)) : Row{};
+            for (int p = 0; p < row.count; p++) {
+                const int j = row.columns[p];
+                if (!whole && !range.has(j)) continue;
+                const Pack<T> value = x.factor(row.values + p);
+                if (use.by_row() && !sums_apart)
+                    add_product(sum, x, At<T, false>{p}, row.columns, product.entry(value, use.row == Uses::conjugated));
+                if (use.by_column() && !(use.by_row() && j == index))
+                    update(y, j, number, product.entry(value, use.column == Uses::conjugated), use.subtract);
+            }
+        }
+        if constexpr (use.by_row()) product.finish(index, sum, unit);
+        if (unit == Rounding::after) y.store(index, y.load(index) + x.load(index) * product.alpha);
     }
 }
 
