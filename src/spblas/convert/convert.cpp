@@ -63,13 +63,13 @@ void csr_coo(const int* job, const int* rows, T* a, int* ja, int* ia, int* nnz, 
     if (job[0] == 2) sort_rows(&first, &n, ia, ja, a);
 }
 
-// How many columns a matrix of m rows uses, or m if they are fewer.
-int reach(int m, const int* ja, const int* ia, int base)
+// No column of the m rows, nor of a square matrix, lies beyond this one. The last column itself takes longer to find.
+int last_column(int m, const int* ja, const int* ia, int base)
 {
-    int columns = m;
+    int bits = 0;
     if (m > 0)
-        for (int p = ia[0] - base, end = ia[m] - base; p < end; p++) columns = std::max(columns, ja[p] - base + 1);
-    return columns;
+        for (int p = ia[0] - base, end = ia[m] - base; p < end; p++) bits |= ja[p] - base;
+    return std::max(m - 1, bits);
 }
 
 template <class T>
@@ -77,7 +77,7 @@ void csr_bsr(const int* job, const int* rows, const int* size, const int* stride
              int* ib, int* info)
 {
     const int m = *rows, lb = *size, ld = *stride, base = job[1], block_base = job[2];
-    const auto in_block = [=](int i, int j) { return block_base ? j * lb + i : i * lb + j; };
+    const int down = block_base ? 1 : lb, right = block_base ? lb : 1;  // steps in a block
     *info = 0;
     if (job[0]) {
         const bool values = job[5], drops_zeros = job[3] == 1;
@@ -85,13 +85,15 @@ void csr_bsr(const int* job, const int* rows, const int* size, const int* stride
         ia[0] = base;
         for (int i = 0; i < m; i++)
             for (int r = 0; r < lb; r++) {
-                for (int q = ib[i] - block_base; q < ib[i + 1] - block_base; q++)
-                    for (int c = 0; c < lb; c++) {
-                        const T* value = b + q * ld + in_block(r, c);
+                for (int q = ib[i] - block_base, end = ib[i + 1] - block_base; q < end; q++) {
+                    const T* value = b + q * ld + r * down;
+                    const int first = (jb[q] - block_base) * lb + base;
+                    for (int c = 0; c < lb; c++, value += right) {
                         if (drops_zeros && *value == 0) continue;
                         if (values) a[k] = *value;
-                        ja[k++] = (jb[q] - block_base) * lb + c + base;
+                        ja[k++] = first + c;
                     }
+                }
                 ia[++row] = base + k;
             }
         return;
@@ -102,7 +104,7 @@ void csr_bsr(const int* job, const int* rows, const int* size, const int* stride
     }
     // The number, from 1, that each block column has in the row of blocks. Counting needs room for their list too.
     const bool count_only = job[5] == -1, values = job[5] > 0;
-    const int columns = (reach(m, ja, ia, base) - 1) / lb + 1;
+    const int columns = last_column(m, ja, ia, base) / lb + 1;
     const Work<int> number(uint64_t(columns) * (1 + count_only));
     *info = !number ? -1 : int64_t(lb) * lb > ld ? 2 : 0;
     if (*info) return;
@@ -113,7 +115,7 @@ void csr_bsr(const int* job, const int* rows, const int* size, const int* stride
         int *const list = count_only ? number + columns : jb + total, found = 0;
         const int first = i * lb;
         for (int r = 0; r < std::min(lb, m - first); r++)
-            for (int p = ia[first + r] - base; p < ia[first + r + 1] - base; p++) {
+            for (int p = ia[first + r] - base, end = ia[first + r + 1] - base; p < end; p++) {
                 const int c = ja[p] - base;
                 int& block = number[c / lb];
                 if (!block) {
@@ -121,13 +123,30 @@ void csr_bsr(const int* job, const int* rows, const int* size, const int* stride
                     block = found;
                     if (values) std::fill_n(b + (total + found - 1) * ld, lb * lb, T(0));
                 }
-                if (values) b[(total + block - 1) * ld + in_block(r, c % lb)] = a[p];
+                if (values) b[(total + block - 1) * ld + r * down + c % lb * right] = a[p];
             }
         for (int k = 0; k < found; k++) number[list[k] - block_base] = 0;
         total += found;
         if (!count_only) ib[i + 1] = total + block_base;
     }
     if (count_only) ib[0] = total;
+}
+
+// Lists the distances of all diagonals that hold entries, the fullest first, and answers how many these are. `entries` has
+// room for the number of each, from distance 1 - m on.
+int choose_diagonals(int m, int last, const int* ja, const int* ia, int base, int* entries, int* distance)
+{
+    int* const on = entries + (m - 1);
+    std::fill(entries, on + last + 1, 0);
+    for (int i = 0; i < m; i++) {
+        int* const of_column = on - base - i;
+        for (int p = ia[i] - base, end = ia[i + 1] - base; p < end; p++) of_column[ja[p]]++;
+    }
+    int count = 0;
+    for (int t = 1 - m; t <= last; t++)
+        if (on[t]) distance[count++] = t;
+    std::sort(distance, distance + count, [=](int s, int t) { return on[s] != on[t] ? on[s] > on[t] : s < t; });
+    return count;
 }
 
 // Diagonal d holds the entries (i, i + distance[d]) at b[i + d ld]; those on none of them may go to a second CSR
@@ -151,42 +170,33 @@ void csr_dia(const int* job, const int* order, T* a, int* ja, int* ia, T* b, con
         }
         return;
     }
-    const int columns = reach(m, ja, ia, base);
-    const uint64_t distances = uint64_t(m) - 1 + columns;
+    const int last = last_column(m, ja, ia, base);
+    const int64_t distances = int64_t(m) + last;
     const Work<int> work(m < 1 ? 0 : distances);
     if (m < 1 || !work) {
         *info = -1;
         return;
     }
-    int* const by_distance = work + (m - 1);
-    if (fill / 10) {
-        std::fill_n(+work, distances, 0);
-        for (int i = 0; i < m; i++)
-            for (int p = ia[i] - base; p < ia[i + 1] - base; p++) by_distance[ja[p] - base - i]++;
-        int count = 0;
-        for (int t = 1 - m; t < columns; t++)
-            if (by_distance[t]) distance[count++] = t;
-        std::sort(distance, distance + count, [=](int s, int t) {
-            return by_distance[s] != by_distance[t] ? by_distance[s] > by_distance[t] : s < t;
-        });
-        *diagonals = count;
-    }
+    if (fill / 10) *diagonals = choose_diagonals(m, last, ja, ia, base, work, distance);
+    // Which diagonal has a distance
+    int* const diagonal = work + (m - 1);
     std::fill_n(+work, distances, -1);
     for (int d = *diagonals; d-- > 0;) {
         std::fill_n(b + d * ld, ld, T(0));
-        if (distance[d] > -m && distance[d] < columns) by_distance[distance[d]] = d;
+        if (distance[d] > -m && distance[d] <= last) diagonal[distance[d]] = d;
     }
     const int rest_base = job[2];
     const bool keep_rest = fill % 10;
     int k = 0, p = ia[0] - base;
     if (keep_rest) rest_ia[0] = rest_base;
     for (int i = 0; i < m; i++) {
+        const int* const of_column = diagonal - base - i;
         for (const int end = ia[i + 1] - base; p < end; p++) {
-            const int c = ja[p] - base, d = by_distance[c - i];
+            const int d = of_column[ja[p]];
             if (d >= 0) b[i + d * ld] = a[p];
             else if (keep_rest) {
                 rest[k] = a[p];
-                rest_ja[k++] = c + rest_base;
+                rest_ja[k++] = ja[p] - base + rest_base;
             }
         }
         if (keep_rest) rest_ia[i + 1] = rest_base + k;

@@ -12,31 +12,31 @@ void add_up(int rows, int* ic)
     for (int i = 0; i < rows; i++) ic[i + 1] += ic[i];
 }
 
-// Rows of C = A B. place[j - 1] is where this row of C has column j, if it does.
+// Rows of C = A B. place[j - 1] is where this row of C has column j, if it does, counted from 1. Answers the row for which
+// C has no room.
 template <Request request, class T>
-int multiply(int first, int last, const T* a, const int* ja, const int* ia, const T* b, const int* jb, const int* ib,
-             T* c, int* jc, int* ic, int* place, int end, int room)
+int multiply(int first, int last, Operand<T> a, Operand<T> b, Result<T> c, int* place)
 {
-    for (int i = first; i <= last; i++) {
-        const int begin = request == fill ? ic[i - 1] - 1 : request == count ? 0 : end;
-        end = begin;
-        for (int p = ia[i - 1] - 1; p < ia[i] - 1; p++) {
-            const int row = ja[p];
-            const T s = request == count ? T() : a[p];
-            for (int q = ib[row - 1] - 1; q < ib[row] - 1; q++) {
-                int& at = place[jb[q] - 1];
+    for (int i = first - 1; i < last; i++) {
+        const int begin = c.begin_row(request, i);
+        int end = begin;
+        for (int p = a.starts[i] - 1; p < a.starts[i + 1] - 1; p++) {
+            const int row = a.columns[p];
+            const T s = request == count ? T() : a.values[p];
+            for (int q = b.starts[row - 1] - 1; q < b.starts[row] - 1; q++) {
+                int& at = place[b.columns[q] - 1];
                 if (at) {
-                    if (request != count) c[at - 1] += b[q] * s;
+                    if (request != count) c.values[at - 1] += b.values[q] * s;
                     continue;
                 }
-                if (request == at_once && end >= room) return i;
-                if (request != count) c[end] = b[q] * s;
-                jc[end] = jb[q];
+                if (request == at_once && end >= c.room) return i + 1;
+                if (request != count) c.values[end] = b.values[q] * s;
+                c.columns[end] = b.columns[q];
                 at = ++end;
             }
         }
-        for (int p = begin; p < end; p++) place[jc[p] - 1] = 0;
-        if (request != fill) ic[i] = request == count ? end : end + 1;
+        for (int p = begin; p < end; p++) place[c.columns[p] - 1] = 0;
+        c.end_row(request, i, end);
     }
     return 0;
 }
@@ -54,13 +54,11 @@ void multiply_rows(const int* first, const int* last, const int* columns, const 
         return;
     }
     std::fill_n(+place, n, 0);
-    const auto run = [&](auto kernel, int* to, int end, int room) {
-        *info = kernel(*first, *last, a, ja, ia, b, jb, ib, c, to, ic, place, end, room);
-    };
-    if (only_count) return run(multiply<count, T>, place + n, 0, 0);
-    if (*request) return run(multiply<fill, T>, jc, 0, 0);
+    const auto run = [&](auto kernel, Result<T> to) { *info = kernel(*first, *last, {a, ja, ia}, {b, jb, ib}, to, place); };
+    if (only_count) return run(multiply<count, T>, {nullptr, place + n, ic});
+    if (*request) return run(multiply<fill, T>, {c, jc, ic});
     ic[0] = *before + 1;
-    run(multiply<at_once, T>, jc, *before, nzmax ? *nzmax : 0);
+    run(multiply<at_once, T>, {c, jc, ic, *before, nzmax ? *nzmax : 0});
 }
 
 // C = op(A) B from a block of rows of op(A) after the other

@@ -5,27 +5,25 @@
 namespace zqr::spblas {
 namespace {
 
-// Rows of A + beta B. `end` counts the entries of C so far; answers the row for which its room is too small.
-template <class T>
-int add(int rows, int request, const T* a, const int* ja, const int* ia, T beta, const T* b, const int* jb,
-        const int* ib, T* c, int* jc, int* ic, int& end, int room)
+// Rows of A + beta B. Answers the row for which C has no room.
+template <class T> int add(int rows, int request, Operand<T> a, T beta, Operand<T> b, Result<T>& c)
 {
     if (request < at_once || request > fill) return 0;
     for (int i = 0; i < rows; i++) {
-        if (request != at_once) end = request == fill ? ic[i] - 1 : 0;
-        const int a_end = ia[i + 1] - 1, b_end = ib[i + 1] - 1;
-        for (int p = ia[i] - 1, q = ib[i] - 1; p < a_end || q < b_end; end++) {
-            const bool in_a = p < a_end && (q == b_end || ja[p] <= jb[q]);
-            const bool in_b = q < b_end && (p == a_end || jb[q] <= ja[p]);
+        int end = c.begin_row(request, i);
+        const int a_end = a.starts[i + 1] - 1, b_end = b.starts[i + 1] - 1;
+        for (int p = a.starts[i] - 1, q = b.starts[i] - 1; p < a_end || q < b_end; end++) {
+            const bool in_a = p < a_end && (q == b_end || a.columns[p] <= b.columns[q]);
+            const bool in_b = q < b_end && (p == a_end || b.columns[q] <= a.columns[p]);
             if (request != count) {
-                if (request == at_once && end >= room) return i + 1;
-                jc[end] = in_a ? ja[p] : jb[q];
-                c[end] = !in_b ? a[p] : in_a ? beta * b[q] + a[p] : beta * b[q];
+                if (request == at_once && end >= c.room) return i + 1;
+                c.columns[end] = in_a ? a.columns[p] : b.columns[q];
+                c.values[end] = !in_b ? a.values[p] : in_a ? beta * b.values[q] + a.values[p] : beta * b.values[q];
             }
             p += in_a;
             q += in_b;
         }
-        if (request != fill) ic[i + 1] = request == count ? end : end + 1;
+        c.end_row(request, i, end);
     }
     return 0;
 }
@@ -43,11 +41,11 @@ void add_rows(const int* first, const int* last, const int* request, const int* 
               const T* beta, T* b, int* jb, const int* ib, T* c, int* jc, int* ic, const int* nzmax, int* info)
 {
     const int rows = *last - *first + 1;
-    int end = 0;
+    Result<T> sum = {c, jc, ic, 0, *nzmax};
     if (*request == at_once) ic[0] = 1;
     sort(1, *which, *request, rows, ja, ia, a);
     sort(2, *which, *request, rows, jb, ib, b);
-    *info = add(rows, *request, a, ja, ia, *beta, b, jb, ib, c, jc, ic, end, *nzmax);
+    *info = add<T>(rows, *request, {a, ja, ia}, *beta, {b, jb, ib}, sum);
 }
 
 template <class T>
@@ -64,13 +62,13 @@ void add_transposed(const int* conjugated, const int* rows, const int* columns, 
     if (!next) return;
     std::copy_n(ib, n, +next);
     if (*request == at_once) ic[0] = 1;
-    int end = 0;
+    Result<T> sum = {c, jc, ic, 0, *nzmax};
     for (int first = 1, last; !*info && first <= m; first = last + 1) {
         last = std::min(first + width - 1, m);
         const int before = first - 1;
         const auto add_block = [&](const int* start, const int* block_columns, const T* values) {
-            const int row = add(last - before, *request, a, ja, ia + before, *beta, values, block_columns, start, c, jc,
-                                ic + before, end, *nzmax);
+            sum.starts = ic + before;
+            const int row = add<T>(last - before, *request, {a, ja, ia + before}, *beta, {values, block_columns, start}, sum);
             return row ? before + row : 0;
         };
         *info = transposed(first, last, n, b, jb, ib, next, *conjugated, *request != count, add_block);

@@ -11,6 +11,25 @@ namespace zqr::spblas {
 // sized.
 enum Request { at_once, count, fill };
 
+template <class T> struct Operand {
+    const T* values;
+    const int *columns, *starts;
+};
+
+// C while it grows. What follows counts rows and positions from 0.
+template <class T> struct Result {
+    T* values;
+    int *columns, *starts;
+    int end = 0, room = 0;  // of C's entries, when it is computed at once
+
+    int begin_row(int request, int i) const { return request == at_once ? end : request == fill ? starts[i] - 1 : 0; }
+    void end_row(int request, int i, int at)
+    {
+        if (request == at_once) end = at, starts[i + 1] = at + 1;
+        if (request == count) starts[i + 1] = at;
+    }
+};
+
 // Whether the columns of each row ascend. If they do not, one block has to take them all.
 inline bool ascend(int rows, const int* ja, const int* ia)
 {
