@@ -41,9 +41,8 @@ template <class T, class Row> ZQR_INLINE Row divide(Row row, T by)
     return row;
 }
 
-// A row of blocks is solved when its turn comes. With the matrix as it is, it first loses what the blocks on one side
-// of the diagonal give it; with the transposed matrix, the blocks on the other side then take their part from the rows
-// to come.
+// Solves a row of blocks after the other. With the matrix as it is, a row first takes its part from the rows that are solved;
+// with the transposed matrix, it then gives theirs to the rows to come.
 template <int constant_size, class T, class Columns> void solve(const System<T>& s, Columns x)
 {
     using Row = decltype(x.load(0));
@@ -58,42 +57,41 @@ template <int constant_size, class T, class Columns> void solve(const System<T>&
     const int turn = s.transposed && !s.forward && !a.by_columns ? -1 : 1;
     const auto first_of = [&](int begin, int end) { return turn < 0 ? end - 1 : begin; };
 
+    // Row r of those that begin at `row`, less what the blocks give it
+    const auto take = [&](int row, int r, int from, int to) ZQR_LAMBDA {
+        Row sum = x.load(row + r), others = {};
+        for (int p = from; p < to; p++) {
+            const T* line = element(p, r, 0);
+            if (Columns::by_rows) sum = subtract_line(sum, n, line, right, x, rows_of(p), 1);
+            else others = add_block_row(others, n, line, right, a.by_columns, x, rows_of(p));
+        }
+        return Columns::by_rows ? sum : sum - others;
+    };
+    const auto give = [&](int row, int from, int to) ZQR_LAMBDA {
+        const int first = first_of(0, n);
+        for (int p = from; p < to; p++)
+            for (int r = 0, to_row = rows_of(p); r < n; r++, to_row++)
+                x.store(to_row, subtract_line(x.load(to_row), n, element(p, r, first), turn * right, x, row + first, turn));
+    };
+
     for (int done = 0; done < a.rows; done++) {
-        const int i = s.forward ? done : a.rows - 1 - done;
+        const int i = s.forward ? done : a.rows - 1 - done, row = i * n;
         const int begin = a.starts[i] - a.starts[0], end = a.ends[i] - a.starts[0];
         if (begin >= end && s.transposed && s.forward) continue;
         int diagonal = begin;
-        while (diagonal < end && rows_of(diagonal) < i * n) diagonal++;
-        const bool stored = diagonal < end && rows_of(diagonal) == i * n;  // a missing block is zero
+        while (diagonal < end && rows_of(diagonal) < row) diagonal++;
+        const bool stored = diagonal < end && rows_of(diagonal) == row;  // a missing block is zero
         const bool after = s.forward == s.transposed;
         const int from = after ? diagonal + stored : begin, to = after ? end : diagonal;
 
         for (int k = 0; k < n; k++) {
-            const int r = s.forward ? k : n - 1 - k, row = i * n + r;
-            Row sum = x.load(row);
-            if (!s.transposed && Columns::by_rows) {
-                for (int p = from; p < to; p++) sum = subtract_line(sum, n, element(p, r, 0), right, x, rows_of(p), 1);
-            } else if (!s.transposed) {
-                Row others = {};
-                for (int p = from; p < to; p++)
-                    others = add_block_row(others, n, element(p, r, 0), right, a.by_columns, x, rows_of(p));
-                sum = sum - others;
-            }
-            if (stored) {
-                const int first = s.forward ? first_of(0, r) : first_of(r + 1, n);
-                sum = subtract_line(sum, k, element(diagonal, r, first), turn * right, x, i * n + first, turn);
-            }
+            const int r = s.forward ? k : n - 1 - k, first = s.forward ? first_of(0, r) : first_of(r + 1, n);
+            Row sum = s.transposed ? x.load(row + r) : take(row, r, from, to);
+            if (stored) sum = subtract_line(sum, k, element(diagonal, r, first), turn * right, x, row + first, turn);
             if (!s.unit) sum = divide(sum, stored ? *element(diagonal, r, r) : T(0));
-            x.store(row, sum);
+            x.store(row + r, sum);
         }
-        for (int p = from; s.transposed && p < to; p++) {
-            const int first = first_of(0, n);
-            for (int r = 0; r < n; r++) {
-                const Row old = x.load(rows_of(p) + r);
-                x.store(rows_of(p) + r,
-                        subtract_line(old, n, element(p, r, first), turn * right, x, i * n + first, turn));
-            }
-        }
+        if (s.transposed) give(row, from, to);
     }
 }
 
