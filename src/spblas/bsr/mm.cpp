@@ -46,12 +46,9 @@ template <class T> struct Operands {
     const int* shift;
 };
 
-constexpr BlockRounding::Line later = {Alpha::later, false}, by_entry = {Alpha::entry, false};
-constexpr BlockRounding matrix_rounding = {by_entry, by_entry, by_entry, false};
 template <class T> constexpr BlockRounding vector_rounding(int size, bool by_columns, bool general)
 {
-    if (by_columns && size) return {later, later, later, false};
-    return {by_entry, {Alpha::vector, !general && sizeof(T) == 8}, {Alpha::entry, true}, true};
+    return by_columns && size ? alpha_last : alpha_on_both({false, !general && sizeof(T) == 8, true});
 }
 
 // The leading dimensions are read if there are several columns.
@@ -85,7 +82,7 @@ void multiply(const BlockUses& uses, const Operands<T>& o, int columns = 1, cons
                 multiply_vector(i, std::min(a.rows, i + rows), o.b + j * *ldb, o.c + j * *ldc);
     } else {
         over_columns<true, 4>(1, columns, o.b, *ldb, o.c, *ldc, [&](auto x, auto y) {
-            multiply_blocks<0, matrix_rounding>(0, a.rows, a, uses, *o.alpha, x, y);
+            multiply_blocks<0, alpha_first>(0, a.rows, a, uses, *o.alpha, x, y);
         });
     }
 }

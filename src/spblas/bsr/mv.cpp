@@ -23,10 +23,10 @@ void bsr_gemvout_par(const int* first, const int* last, int, const int* lb, cons
                 at.store(out, cleared ? t : at.load(out) * old + t);
             });
         } else {
-            constexpr BlockRounding rounding = {{Alpha::entry, true}, {Alpha::vector, false}, {}, false};
             scale(*beta, y + from * size, 0, 1, (to - from) * size);
-            multiply_blocks<0, rounding>(from, to, a, {BlockUses::all, {true}, {}, BlockUses::none}, *alpha,
-                                         ByColumns<T, 1>{const_cast<T*>(x), 0}, ByColumns<T, 1>{y, 0});
+            const BlockUses general = {BlockUses::all, {true}, {}, BlockUses::none};
+            multiply_blocks<0, alpha_on_both({true, false, false})>(
+                from, to, a, general, *alpha, ByColumns<T, 1>{const_cast<T*>(x), 0}, ByColumns<T, 1>{y, 0});
         }
     });
 }
@@ -35,9 +35,7 @@ void bsr_gemvout_par(const int* first, const int* last, int, const int* lb, cons
 // 7 and more take as many sums as a register has numbers.
 constexpr BlockRounding symmetric_rounding(int constant_size, bool lanes, bool by_columns)
 {
-    constexpr BlockRounding::Line later = {Alpha::later, false};
-    if (constant_size) return {later, later, later, false};
-    return {{Alpha::entry, lanes && by_columns}, {Alpha::vector, false}, {Alpha::entry, lanes}, true};
+    return constant_size ? alpha_last : alpha_on_both({lanes && by_columns, false, lanes});
 }
 
 // y += alpha A x for symmetric A. This adds to y outside the rows first to last, too.

@@ -27,6 +27,15 @@ struct BlockRounding {
     Line triangle;        // lines along memory in blocks of the diagonal
     bool triangle_apart;  // those of mirrored triangles are summed before they join C
 };
+struct Lanes { bool along, across, triangle; };
+
+// alpha multiplies the sum of a line, each of its elements, or elements along memory and numbers of B across it.
+inline constexpr BlockRounding::Line later = {Alpha::later, false}, by_entry = {Alpha::entry, false};
+inline constexpr BlockRounding alpha_last = {later, later, later, false}, alpha_first = {by_entry, by_entry, by_entry, false};
+constexpr BlockRounding alpha_on_both(Lanes lanes)
+{
+    return {{Alpha::entry, lanes.along}, {Alpha::vector, lanes.across}, {Alpha::entry, lanes.triangle}, true};
+}
 
 template <int constant_size, BlockRounding rounding, class T, class Columns>
 void multiply_blocks(int first, int last, const Blocks<T>& a, const BlockUses& uses, T alpha, Columns x, Columns y)
