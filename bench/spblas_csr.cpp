@@ -7,8 +7,8 @@ namespace {
 
 using bench::numbers;
 
-// Each of m points on a grid with its neighbours, one-based and sorted: 5 entries a row on a plane, 27 in space, at the edges
-// fewer; or their lower triangle
+// Each of m points on a grid with its neighbours, one-based and sorted: 5 entries a row on a plane, 27 in space, at the
+// edges fewer; or their lower triangle
 struct Pattern {
     std::vector<int> rows, columns, starts;
 
@@ -47,7 +47,8 @@ template <class T> struct Problem {
 
 const int one = 1;
 
-template <class T, class Kernel> void vector_row(const char* name, Kernel call, int parts, const Pattern& a, int uses = 1)
+template <class T, class Kernel>
+void vector_row(const char* name, Kernel call, int parts, const Pattern& a, int uses = 1)
 {
     const Problem<T> p = {a, parts, 1};
     const bool small = p.bytes() < 1e6;
@@ -55,8 +56,8 @@ template <class T, class Kernel> void vector_row(const char* name, Kernel call, 
                small ? p.operations(uses) : p.bytes(), small ? sizeof(T) == 4 ? "single" : "double" : "read", [=] {
         const int m = p.a.m();
         const T alpha[] = {2, 0}, beta[] = {0, 0};
-        call(&one, &m, &m, &m, alpha, p.values.get(), p.a.columns.data(), p.a.starts.data(), p.a.starts.data() + 1, p.x.get(),
-             p.y.get(), beta);
+        call(&one, &m, &m, &m, alpha, p.values.get(), p.a.columns.data(), p.a.starts.data(), p.a.starts.data() + 1,
+             p.x.get(), p.y.get(), beta);
     });
 }
 
@@ -67,15 +68,15 @@ void matrix_row(const std::string& name, Kernel call, int parts, const Pattern& 
     bench::row(name, p.operations(uses), sizeof(T) == 4 ? "single" : "double", [=] {
         const int m = p.a.m(), n = p.columns, ld = by_rows ? n : m, *last = by_rows && name.find(" ng ") == 1 ? &m : &n;
         const T alpha[] = {2, 0}, beta[] = {0, 0};
-        call(&one, last, &m, &n, &m, alpha, p.values.get(), p.a.columns.data(), p.a.starts.data(), p.a.starts.data() + 1,
-             p.x.get(), &ld, p.y.get(), &ld, beta);
+        call(&one, last, &m, &n, &m, alpha, p.values.get(), p.a.columns.data(), p.a.starts.data(),
+             p.a.starts.data() + 1, p.x.get(), &ld, p.y.get(), &ld, beta);
     });
 }
 
 } // namespace
 
-// Products with a vector from memory are measured by the bytes of the values and column indices that they must read, others by
-// their additions and multiplications.
+// Products with a vector from memory are measured by the bytes of the values and column indices that they must read,
+// others by their additions and multiplications.
 BENCH(spblas_csr)
 {
     static const Pattern thin(800000, 5), wide(150000, 27), half(150000, 27, true);
@@ -136,8 +137,8 @@ BENCH(spblas_csr_solve)
         const Problem<double> p = {a, 1, 16};
         bench::row(name, p.operations(1), "double", [=] {
             const int m = p.a.m(), n = p.columns, ld = by_rows ? n : m, shift = by_rows;
-            call(&one, &n, &m, &n, nullptr, p.values.get(), p.a.columns.data(), p.a.starts.data(), p.a.starts.data() + 1,
-                 p.x.get(), &ld, &shift);
+            call(&one, &n, &m, &n, nullptr, p.values.get(), p.a.columns.data(), p.a.starts.data(),
+                 p.a.starts.data() + 1, p.x.get(), &ld, &shift);
         });
     };
     vector("d ntl", a, zqr_spblas_r7v_dcsr1ntluf__svout_seq);
@@ -157,7 +158,8 @@ BENCH(spblas_coo)
         bench::row(name, p.operations(uses), "double", [=] {
             const int m = p.a.m(), nnz = p.a.entries();
             const double alpha = 2;
-            call(&one, &nnz, &m, &m, &alpha, p.values.get(), p.a.rows.data(), p.a.columns.data(), &nnz, p.x.get(), p.y.get());
+            call(&one, &nnz, &m, &m, &alpha, p.values.get(), p.a.rows.data(), p.a.columns.data(), &nnz, p.x.get(),
+                 p.y.get());
         });
     };
     const auto matrix = [](const char* name, const Pattern& a, bool by_rows, auto call) {
@@ -165,8 +167,8 @@ BENCH(spblas_coo)
         bench::row(name, p.operations(1), "double", [=] {
             const int m = p.a.m(), n = p.columns, ld = by_rows ? n : m, nnz = p.a.entries();
             const double alpha = 2, beta = 0;
-            call(&one, &n, &m, &m, &alpha, p.values.get(), p.a.rows.data(), p.a.columns.data(), &nnz, p.x.get(), &ld, p.y.get(),
-                 &ld, &beta);
+            call(&one, &n, &m, &m, &alpha, p.values.get(), p.a.rows.data(), p.a.columns.data(), &nnz, p.x.get(), &ld,
+                 p.y.get(), &ld, &beta);
         });
     };
     vector("d ng", a, 1, zqr_spblas_r7v_dcoo1ng__f__mvout_par);

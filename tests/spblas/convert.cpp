@@ -28,8 +28,8 @@ TYPED_TEST_SUITE(Sparse, Types);
 
 constexpr int sizes[] = {0, 1, 2, 5, 9, 16}, unset = 99;
 
-// f(A, its CSR form with unordered rows, base of the other form) for square matrices, or wider ones, among them ones with
-// empty rows
+// f(A, its CSR form with unordered rows, base of the other form) for square matrices, or wider ones, among them ones
+// with empty rows
 template <class T, class F> void each_matrix(F f, int more_columns = 0)
 {
     srand(1);
@@ -556,17 +556,19 @@ TEST(Memory, RefusalsAreReported)
         zqr_spblas_r7v_zqr_dcsrdia(job, &m, a, ja, ia, b, &m, distances, &count, c, jc, ic, info);
     });
     expect_refusals([&](int* info) {
-        zqr_spblas_r7v_dmcsr_notr(&one, &m, &m, &zero, &zero, a, ja, ia, a, ja, ia, c, jc, ic, &room, &zero, &one, info);
+        zqr_spblas_r7v_dmcsr_notr(&one, &m, &m, &zero, &zero, a, ja, ia, a, ja, ia, c, jc, ic, &room, &zero, &one,
+                                  info);
     });
     expect_refusals([&](int* info) {
-        zqr_spblas_r7v_dmultcsr_trom(&zero, &m, &m, &m, &zero, &zero, &two, a, ja, ia, a, ja, ia, c, jc, ic, &room, &threads,
-                                     info);
+        zqr_spblas_r7v_dmultcsr_trom(&zero, &m, &m, &m, &zero, &zero, &two, a, ja, ia, a, ja, ia, c, jc, ic, &room,
+                                     &threads, info);
     });
     expect_refusals([&](int* info) {
         zqr_spblas_r7v_dmultcsr_tr(&zero, &m, &m, &m, &zero, &two, a, ja, ia, a, ja, ia, c, jc, ic, &room, info);
     });
     expect_refusals([&](int* info) {
-        zqr_spblas_r7v_dmcsradd_tr(&zero, &m, &m, &zero, &zero, a, ja, ia, &beta, a, ja, ia, c, jc, ic, &room, &two, info);
+        zqr_spblas_r7v_dmcsradd_tr(&zero, &m, &m, &zero, &zero, a, ja, ia, &beta, a, ja, ia, c, jc, ic, &room, &two,
+                                   info);
     });
 }
 

@@ -33,8 +33,9 @@ template <class T> void coo_mvout_par(const Kernel& kernel)
 {
     const Letters l = kernel.letters;
     const bool splits = l.structure == 'g' ? l.base == '1' : l.structure != 't';
-    const auto call = (void (*)(const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val,
-                                const int* rowind, const int* colind, const int* nnz, const T* x, T* y))kernel.call;
+    const auto call =
+        (void (*)(const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val,
+                  const int* rowind, const int* colind, const int* nnz, const T* x, T* y))kernel.call;
     for (int m : {0, 1, 17, 40}) {
         const int k = l.structure == 'g' ? m + 3 : m;
         const Dense<T> stored = scattered<T>(m, k), a = applied(described(stored, l), l);
@@ -57,8 +58,8 @@ template <class T> void coo_mvout_par(const Kernel& kernel)
 template <class T> void coo_mvout_seq(const Kernel& kernel)
 {
     const Letters l = kernel.letters;
-    const auto call = (void (*)(const int* m, const int* k, const T* alpha, const T* val, const int* rowind, const int* colind,
-                                const int* nnz, const T* x, T* y))kernel.call;
+    const auto call = (void (*)(const int* m, const int* k, const T* alpha, const T* val, const int* rowind,
+                                const int* colind, const int* nnz, const T* x, T* y))kernel.call;
     const int m = 17;
     const Dense<T> stored = scattered<T>(m, m), a = applied(described(stored, l), l);
     const Entries<T> entries(stored, l.first_index());
@@ -75,9 +76,9 @@ template <class T> void coo_mmout_par(const Kernel& kernel)
 {
     const Letters l = kernel.letters;
     const bool by_rows = l.by_rows();
-    const auto call = (void (*)(const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val,
-                                const int* rowind, const int* colind, const int* nnz, const T* b, const int* ldb, T* c,
-                                const int* ldc, const T* beta))kernel.call;
+    const auto call = (void (*)(const int* first, const int* last, const int* m, const int* k, const T* alpha,
+                                const T* val, const int* rowind, const int* colind, const int* nnz, const T* b,
+                                const int* ldb, T* c, const int* ldc, const T* beta))kernel.call;
     const auto places = [&](int ld) { return by_rows ? Places<T>{ld, 1} : Places<T>{1, ld}; };
     for (int m : {0, 1, 13}) {
         const int k = l.structure == 'g' ? m + 3 : m, n = 23, first = 2, last = 22;
@@ -117,7 +118,8 @@ TEST(Coo, PassesOverEntriesThatDoNotCount)
     double y = 1;
     zqr_spblas_r7v_dcoo1nd_nf__mvout_seq(&m, &m, &alpha, values, rows, columns, &nnz, &x, &y);
     EXPECT_EQ(y, 11);
-    zqr_spblas_r7v_dcoo1ntlnf__mmout_par(&m, &m, &m, &m, &alpha, values, rows, columns, &nnz, &x, &zero, &y, &zero, &beta);
+    zqr_spblas_r7v_dcoo1ntlnf__mmout_par(&m, &m, &m, &m, &alpha, values, rows, columns, &nnz, &x, &zero, &y, &zero,
+                                         &beta);
     EXPECT_EQ(y, 21);
 }
 
@@ -127,7 +129,8 @@ TEST(Coo, AddsUpColumnsThatShareTheirMemory)
     const int first = 1, last = 5, m = 2, rows[] = {1, 2, 1}, columns[] = {1, 1, 2}, nnz = 3, none = 0;
     const double values[] = {1, 2, 3}, b[] = {1, 1, 2, 1, 3, 1, 4, 1, 5, 1}, alpha = 1, beta = 2;
     double c[] = {1, 1};
-    zqr_spblas_r7v_dcoo1ng__f__mmout_par(&first, &last, &m, &m, &alpha, values, rows, columns, &nnz, b, &m, c, &none, &beta);
+    zqr_spblas_r7v_dcoo1ng__f__mmout_par(&first, &last, &m, &m, &alpha, values, rows, columns, &nnz, b, &m, c, &none,
+                                         &beta);
     EXPECT_EQ(c[0], 32 + 15 + 15);
     EXPECT_EQ(c[1], 32 + 30);
 }
@@ -137,22 +140,23 @@ TEST(Coo, AddsUpColumnsThatShareTheirMemory)
 template <class T> void coo_smout_par(const Kernel& kernel)
 {
     const Letters l = kernel.letters;
-    const auto call = (void (*)(const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val,
-                                const int* rowind, const int* colind, const int* nnz, T* b, const int* ldb))kernel.call;
+    const auto call =
+        (void (*)(const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val,
+                  const int* rowind, const int* colind, const int* nnz, T* b, const int* ldb))kernel.call;
     expect_solution<T>(l, 23, T(1), [&](int m, const Dense<T>& stored, T* b, int ldb) {
         const Entries<T> a(stored, l.first_index());
         const int first[] = {1, 9}, last[] = {8, 23};
         for (int part : {1, 0})
-            call(&first[part], &last[part], &m, nullptr, nullptr, a.values.data(), a.rows.data(), a.columns.data(), &a.count, b,
-                 &ldb);
+            call(&first[part], &last[part], &m, nullptr, nullptr, a.values.data(), a.rows.data(), a.columns.data(),
+                 &a.count, b, &ldb);
     });
 }
 
 template <class T> void coo_svout_seq(const Kernel& kernel)
 {
     const Letters l = kernel.letters;
-    const auto call = (void (*)(const int* m, const int* k, const T* alpha, const T* val, const int* rowind, const int* colind,
-                                const int* nnz, const T* x, T* y))kernel.call;
+    const auto call = (void (*)(const int* m, const int* k, const T* alpha, const T* val, const int* rowind,
+                                const int* colind, const int* nnz, const T* x, T* y))kernel.call;
     expect_solution<T>(l, 1, T(1), [&](int m, const Dense<T>& stored, T* y, int) {
         const Entries<T> a(stored, l.first_index());
         call(&m, nullptr, nullptr, a.values.data(), a.rows.data(), a.columns.data(), &a.count, nullptr, y);
@@ -208,9 +212,9 @@ TEST(Coo, ListsTriangles)
 // Panels with more rows than B has, beyond whose end nothing may be read
 template <class T> void expect_panels(void (*kernel)())
 {
-    const auto call = (void (*)(const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val,
-                                const int* rowind, const int* colind, const int* nnz, const T* b, const int* ldb, const void*,
-                                const void*, T* panel, T* sums))kernel;
+    const auto call = (void (*)(const int* first, const int* last, const int* m, const int* k, const T* alpha,
+                                const T* val, const int* rowind, const int* colind, const int* nnz, const T* b,
+                                const int* ldb, const void*, const void*, T* panel, T* sums))kernel;
     const int m = 9, k = 5, first = 2, last = 7;
     const Dense<T> a = scattered<T>(m, k);
     const Entries<T> entries(a, 1);
@@ -219,8 +223,8 @@ template <class T> void expect_panels(void (*kernel)())
     std::vector<T> panel(m * last);
     const T alpha = small_integer<T>();
     multiply(a, alpha, &b[k], {1, k}, T(1), &expected[1], {last, 1}, last - 1);
-    call(&first, &last, &m, &k, &alpha, entries.values.data(), entries.rows.data(), entries.columns.data(), &entries.count,
-         b.data(), &k, nullptr, nullptr, panel.data(), sums.data());
+    call(&first, &last, &m, &k, &alpha, entries.values.data(), entries.rows.data(), entries.columns.data(),
+         &entries.count, b.data(), &k, nullptr, nullptr, panel.data(), sums.data());
     EXPECT_TRUE(sums == expected);
     for (int i = 0; i < m; i++)
         for (int j = 0; j < last; j++) EXPECT_TRUE(panel[i + j * m] == sums[i * last + j]);

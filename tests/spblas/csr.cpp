@@ -7,8 +7,8 @@
 namespace zqr::spblas {
 namespace {
 
-// With gaps between the rows, positions that count from 5, empty rows that end before they start and, unless sorted, rows out of
-// order within themselves. Without gaps positions count from 0, and there is one more start.
+// With gaps between the rows, positions that count from 5, empty rows that end before they start and, unless sorted,
+// rows out of order within themselves. Without gaps positions count from 0, and there is one more start.
 template <class T> struct Compressed {
     std::vector<T> values;
     std::vector<int> columns, starts, ends;
@@ -37,9 +37,9 @@ template <class T> struct Compressed {
 template <class T> void csr_mvout_par(const Kernel& kernel)
 {
     const Letters l = kernel.letters;
-    const auto call = (void (*)(const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val,
-                                const int* indx, const int* pntrb, const int* pntre, const T* x, T* y, const T* beta))
-                          kernel.call;
+    const auto call =
+        (void (*)(const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val,
+                  const int* indx, const int* pntrb, const int* pntre, const T* x, T* y, const T* beta))kernel.call;
     const bool adds_anywhere = uses(l).by_column();
     const bool begins_at_first = l.structure == 's' && l.op == 'n' && l.triangle == 'u' && !l.unit();
     for (int m : {1, 2, 17}) {
@@ -73,8 +73,8 @@ template <class T> void csr_mvout_par(const Kernel& kernel)
 template <class T> void csr_mvout_seq(const Kernel& kernel)
 {
     const Letters l = kernel.letters;
-    const auto call = (void (*)(const int* m, const int* k, const T* alpha, const T* val, const int* indx, const int* pntrb,
-                                const int* pntre, const T* x, T* y, const T* beta))kernel.call;
+    const auto call = (void (*)(const int* m, const int* k, const T* alpha, const T* val, const int* indx,
+                                const int* pntrb, const int* pntre, const T* x, T* y, const T* beta))kernel.call;
     for (int m : {0, 1, 17}) {
         const Dense<T> stored = scattered<T>(m, m), a = applied(described(stored, l), l);
         const Compressed<T> rows(stored, l.first_index());
@@ -85,8 +85,8 @@ template <class T> void csr_mvout_seq(const Kernel& kernel)
             const auto x = small_integers<T>(height);
             const T one = T(1), zero = T(0);
             std::vector<T> y(m, T(NAN));
-            call(&height, &m, &one, tall.values.data(), tall.columns.data(), tall.starts.data(), tall.ends.data(), x.data(),
-                 y.data(), &zero);
+            call(&height, &m, &one, tall.values.data(), tall.columns.data(), tall.starts.data(), tall.ends.data(),
+                 x.data(), y.data(), &zero);
             for (const T& sum : y) EXPECT_TRUE(sum == sum);
         }
         const auto x = small_integers<T>(m);
@@ -96,8 +96,8 @@ template <class T> void csr_mvout_seq(const Kernel& kernel)
             const int longer = m + 1;
             multiply(a, alpha, x.data(), {1, 0}, beta, expected.data(), {1, 0}, 1);
             expected[m] = beta == 0 ? none : beta * y[m];
-            call(&m, &longer, &alpha, rows.values.data(), rows.columns.data(), rows.starts.data(), rows.ends.data(), x.data(),
-                 y.data(), &beta);
+            call(&m, &longer, &alpha, rows.values.data(), rows.columns.data(), rows.starts.data(), rows.ends.data(),
+                 x.data(), y.data(), &beta);
             EXPECT_TRUE(y == expected) << m;
         }
     }
@@ -139,14 +139,15 @@ template <class T, class Call> void expect_product(const Letters& l, bool splits
 
 template <class T> void csr_mmout_par(const Kernel& kernel)
 {
-    const auto call = (void (*)(const int* first, const int* last, const int* m, const int* n, const int* k, const T* alpha,
-                                const T* val, const int* indx, const int* pntrb, const int* pntre, const T* b, const int* ldb,
-                                T* c, const int* ldc, const T* beta))kernel.call;
-    expect_product<T>(kernel.letters, true, [&](int first, int last, int m, int n, int k, T alpha, const Compressed<T>& a,
-                                                const T* b, int ldb, T* c, int ldc, T beta) {
-        call(&first, &last, &m, &n, &k, &alpha, a.values.data(), a.columns.data(), a.starts.data(), a.ends.data(), b, &ldb, c,
-             &ldc, &beta);
-    });
+    const auto call = (void (*)(const int* first, const int* last, const int* m, const int* n, const int* k,
+                                const T* alpha, const T* val, const int* indx, const int* pntrb, const int* pntre,
+                                const T* b, const int* ldb, T* c, const int* ldc, const T* beta))kernel.call;
+    expect_product<T>(kernel.letters, true,
+                      [&](int first, int last, int m, int n, int k, T alpha, const Compressed<T>& a, const T* b,
+                          int ldb, T* c, int ldc, T beta) {
+                          call(&first, &last, &m, &n, &k, &alpha, a.values.data(), a.columns.data(), a.starts.data(),
+                               a.ends.data(), b, &ldb, c, &ldc, &beta);
+                      });
 }
 
 template <class T> void csr_mmout_seq(const Kernel& kernel)
@@ -154,10 +155,12 @@ template <class T> void csr_mmout_seq(const Kernel& kernel)
     const auto call = (void (*)(const int* m, const int* n, const int* k, const T* alpha, const T* val, const int* indx,
                                 const int* pntrb, const int* pntre, const T* b, const int* ldb, T* c, const int* ldc,
                                 const T* beta))kernel.call;
-    expect_product<T>(kernel.letters, false, [&](int, int, int m, int n, int k, T alpha, const Compressed<T>& a, const T* b,
-                                                 int ldb, T* c, int ldc, T beta) {
-        call(&m, &n, &k, &alpha, a.values.data(), a.columns.data(), a.starts.data(), a.ends.data(), b, &ldb, c, &ldc, &beta);
-    });
+    expect_product<T>(kernel.letters, false,
+                      [&](int, int, int m, int n, int k, T alpha, const Compressed<T>& a, const T* b, int ldb, T* c,
+                          int ldc, T beta) {
+                          call(&m, &n, &k, &alpha, a.values.data(), a.columns.data(), a.starts.data(), a.ends.data(), b,
+                               &ldb, c, &ldc, &beta);
+                      });
 }
 
 TEST(Csr, MultipliesAsTheDenseMatrix)
@@ -173,9 +176,10 @@ TEST(Csr, MultipliesAsTheDenseMatrix)
 
 template <class T> void csr_svout_seq(const Kernel& kernel)
 {
-    const auto call = (void (*)(const int* m, const T* alpha, const T* val, const int* indx, const int* pntrb, const int* pntre,
-                                T* y))kernel.call;
-    const T alpha = kernel.letters.structure == 'd' ? T(3) : T(1), given = kernel.letters.structure == 'd' ? alpha : T(NAN);
+    const auto call = (void (*)(const int* m, const T* alpha, const T* val, const int* indx, const int* pntrb,
+                                const int* pntre, T* y))kernel.call;
+    const T alpha = kernel.letters.structure == 'd' ? T(3) : T(1),
+            given = kernel.letters.structure == 'd' ? alpha : T(NAN);
     expect_solution<T>(kernel.letters, 1, alpha, [&](int m, const Dense<T>& stored, T* y, int) {
         const Compressed<T> a(stored, kernel.letters.first_index(), true);
         call(&m, &given, a.values.data(), a.columns.data(), a.starts.data(), a.ends.data(), y);
@@ -184,14 +188,16 @@ template <class T> void csr_svout_seq(const Kernel& kernel)
 
 template <class T> void csr_smout_par(const Kernel& kernel)
 {
-    const auto call = (void (*)(const int* first, const int* last, const int* m, const int* n, const T* alpha, const T* val,
-                                const int* indx, const int* pntrb, const int* pntre, T* c, const int* ldc,
+    const auto call = (void (*)(const int* first, const int* last, const int* m, const int* n, const T* alpha,
+                                const T* val, const int* indx, const int* pntrb, const int* pntre, T* c, const int* ldc,
                                 const int* indxshift))kernel.call;
-    const T alpha = kernel.letters.structure == 'd' ? T(3) : T(1), given = kernel.letters.structure == 'd' ? alpha : T(NAN);
+    const T alpha = kernel.letters.structure == 'd' ? T(3) : T(1),
+            given = kernel.letters.structure == 'd' ? alpha : T(NAN);
     for (int shift : {0, 1}) {
         expect_solution<T>(kernel.letters, 23, alpha, [&](int m, const Dense<T>& stored, T* c, int ldc) {
             const Compressed<T> a(stored, kernel.letters.first_index() + shift, true);
-            const int n = 23, first[] = {1, 9}, last[] = {8, 23}, indxshift = kernel.letters.base == '0' ? shift : -shift;
+            const int n = 23, first[] = {1, 9}, last[] = {8, 23},
+                      indxshift = kernel.letters.base == '0' ? shift : -shift;
             for (int part : {1, 0})
                 call(&first[part], &last[part], &m, &n, &given, a.values.data(), a.columns.data(), a.starts.data(),
                      a.ends.data(), c, &ldc, &indxshift);
@@ -263,13 +269,13 @@ template <class T, class General, class Lower, class Upper> void expect_sums(Gen
 
 TEST(Csr, AddsSplitProducts)
 {
-#define SUMS(l, T, Argument)                                                                                               \
-    expect_sums<T>([](auto... a) { zqr_spblas_r7v_##l##split_par(a...); },                                                 \
-                   [](auto a, auto b, auto c, auto d, auto parts, auto y) {                                                \
-                       zqr_spblas_r7v_##l##split_syml_par(a, b, c, d, (const Argument* const*)parts, y);                   \
-                   },                                                                                                      \
-                   [](auto a, auto b, auto c, auto d, auto parts, auto y) {                                                \
-                       zqr_spblas_r7v_##l##split_symu_par(a, b, c, d, (const Argument* const*)parts, y);                   \
+#define SUMS(l, T, Argument)                                                                                           \
+    expect_sums<T>([](auto... a) { zqr_spblas_r7v_##l##split_par(a...); },                                             \
+                   [](auto a, auto b, auto c, auto d, auto parts, auto y) {                                            \
+                       zqr_spblas_r7v_##l##split_syml_par(a, b, c, d, (const Argument* const*)parts, y);               \
+                   },                                                                                                  \
+                   [](auto a, auto b, auto c, auto d, auto parts, auto y) {                                            \
+                       zqr_spblas_r7v_##l##split_symu_par(a, b, c, d, (const Argument* const*)parts, y);               \
                    });
     SUMS(s, float, float)
     SUMS(d, double, double)
@@ -291,8 +297,8 @@ TEST(Csr, MultipliesAndSweepsWithWholeMatrices)
             auto y = small_integers<double>(m), expected = y;
             multiply(described(stored, {'0', 'c', 'n', 's', lower ? 'l' : 'u', 'n'}), 1.0, x.data(), {1, 0}, 1.0,
                      expected.data(), {1, 0}, 1);
-            zqr_spblas_r7v_dcsrsymmvs(&lower, &m, a.values.data(), a.columns.data(), a.starts.data(), x.data(), y.data(),
-                                      nullptr, &base);
+            zqr_spblas_r7v_dcsrsymmvs(&lower, &m, a.values.data(), a.columns.data(), a.starts.data(), x.data(),
+                                      y.data(), nullptr, &base);
             EXPECT_EQ(y, expected);
         }
     }
@@ -305,7 +311,8 @@ TEST(Csr, MultipliesAndSweepsWithWholeMatrices)
         expected[i] = rand() % 8 ? 0 : 1;
     }
     const Compressed<double> a(above, 0, true, 0);
-    multiply(described(above, {'0', 'c', 'n', 't', 'u', 'u'}), 1.0, expected.data(), {1, 0}, 0.0, half.data(), {1, 0}, 1);
+    multiply(described(above, {'0', 'c', 'n', 't', 'u', 'u'}), 1.0, expected.data(), {1, 0}, 0.0, half.data(), {1, 0},
+             1);
     for (int i = 0; i < m; i++) half[i] *= diagonal[i];
     const Letters transposed = {'0', 'c', 't', 't', 'u', 'u'};
     multiply(applied(described(above, transposed), transposed), 1.0, half.data(), {1, 0}, 0.0, b.data(), {1, 0}, 1);
@@ -319,8 +326,9 @@ TEST(Csr, MultipliesAndSweepsWithWholeMatrices)
     std::vector<double> product(m), part = y;
     multiply(general, 1.0, half.data(), {1, 0}, 0.0, product.data(), {1, 0}, 1);
     std::copy(&product[first - 1], &product[last], &part[first - 1]);
-    zqr_spblas_r7v_dcsr1ng__f__gemvout_par(&first, &last, nullptr, nullptr, nullptr, rows.values.data(), rows.columns.data(),
-                                           rows.starts.data(), nullptr, half.data(), y.data(), nullptr);
+    zqr_spblas_r7v_dcsr1ng__f__gemvout_par(&first, &last, nullptr, nullptr, nullptr, rows.values.data(),
+                                           rows.columns.data(), rows.starts.data(), nullptr, half.data(), y.data(),
+                                           nullptr);
     EXPECT_EQ(y, part);
 }
 

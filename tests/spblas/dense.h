@@ -108,7 +108,8 @@ template <class T, class Call> void expect_solution(const Letters& l, int n, T a
         multiply(a, T(1), x.data(), places, T(0), b.data(), places, n);
         solve(m, stored, b.data(), ld);
         for (int i = 0; i < m; i++)
-            for (int j = 0; j < n; j++) x[i * places.row + j * places.column] = alpha * x[i * places.row + j * places.column];
+            for (int j = 0; j < n; j++)
+                x[i * places.row + j * places.column] = alpha * x[i * places.row + j * places.column];
         EXPECT_TRUE(b == x) << m;
     }
 }

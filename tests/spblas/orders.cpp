@@ -108,8 +108,8 @@ template <class T> struct OneRow {
 const int lengths[] = {1, 2, 3, 7, 8, 9, 10, 11, 17, 63, 64, 65, 130};
 
 template <class T>
-using Product = void (*)(const int*, const int*, const int*, const int*, const T*, const T*, const int*, const int*, const int*,
-                         const T*, T*, const T*);
+using Product = void (*)(const int*, const int*, const int*, const int*, const T*, const T*, const int*, const int*,
+                         const int*, const T*, T*, const T*);
 
 // expected(problem) is the last number of y.
 template <class T, class F> void vectors(void (*kernel)(), int base, F expected)
@@ -194,10 +194,12 @@ TEST(Orders, Solves)
             const int one = 1, none = 0;
             ((void (*)(const int*, const T*, const T*, const int*, const int*, const int*, T*))vector)(
                 &p.m, &p.alpha, p.values.data(), p.columns.data(), p.starts.data(), p.ends.data(), y.data());
-            ((void (*)(const int*, const int*, const int*, const int*, const T*, const T*, const int*, const int*, const int*,
-                       T*, const int*, const int*))matrix)(&one, &one, &p.m, &one, &p.alpha, p.values.data(), p.columns.data(),
-                                                           p.starts.data(), p.ends.data(), c.data(), &one, &none);
-            EXPECT_TRUE(y[0] == in_y && c[0] == in_c) << n << " entries, base " << base << ", " << sizeof(T) << " bytes";
+            ((void (*)(const int*, const int*, const int*, const int*, const T*, const T*, const int*, const int*,
+                       const int*, T*, const int*, const int*))matrix)(
+                &one, &one, &p.m, &one, &p.alpha, p.values.data(), p.columns.data(), p.starts.data(), p.ends.data(),
+                c.data(), &one, &none);
+            EXPECT_TRUE(y[0] == in_y && c[0] == in_c)
+                << n << " entries, base " << base << ", " << sizeof(T) << " bytes";
         }
     };
 #define SOLVE(l, name, T, ...) \

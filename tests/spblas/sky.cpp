@@ -64,10 +64,11 @@ template <class T> void check(const Routines& routines, int n, int base)
     }
 }
 
-#define CHECK(l, T)                                                                                                     \
-    for (const int n : {0, 1, 2, 9})                                                                                    \
-        check<T>({(Routine*)zqr_spblas_r7v_##l##skymmgk, (Routine*)zqr_spblas_r7v_##l##skymmsk,                           \
-                  (Routine*)zqr_spblas_r7v_##l##skymmkk, (Routine*)zqr_spblas_r7v_##l##skysvk}, n, n % 2);
+#define CHECK(l, T)                                                                                                    \
+    for (const int n : {0, 1, 2, 9})                                                                                   \
+        check<T>({(Routine*)zqr_spblas_r7v_##l##skymmgk, (Routine*)zqr_spblas_r7v_##l##skymmsk,                        \
+                  (Routine*)zqr_spblas_r7v_##l##skymmkk, (Routine*)zqr_spblas_r7v_##l##skysvk},                        \
+                 n, n % 2);
 TEST(Skyline, ProductsAndSolves) { ZQR_SDCZ(CHECK) }
 
 TEST(Skyline, ZeroDivisor)

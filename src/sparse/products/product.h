@@ -1,5 +1,5 @@
-// C = A B in a hurry: one walk over the rows finds the columns of C, the other adds up. Neither has a branch that depends on
-// where the entries are, and C is not counted first. That takes more memory than the row kernels do.
+// C = A B in a hurry: one walk over the rows finds the columns of C, the other adds up. Neither has a branch that
+// depends on where the entries are, and C is not counted first. That takes more memory than the row kernels do.
 #pragma once
 
 #include "common/simd.h"
@@ -29,14 +29,15 @@ template <class T> struct Terms {
         int64_t sum = 0;
         for (int i = 0; i < rows; i++) {
             int64_t terms = 0;
-            for (int p = a_starts[i]; p < a_ends[i]; p++) terms += std::max(b_ends[a_columns[p]] - b_starts[a_columns[p]], 0);
+            for (int p = a_starts[i]; p < a_ends[i]; p++)
+                terms += std::max(b_ends[a_columns[p]] - b_starts[a_columns[p]], 0);
             sum += std::min<int64_t>(terms, columns);
         }
         return sum;
     }
 
-    // Lists the columns of each row of C in the order in which its terms have them. Those that are there already are written
-    // behind the others, and then overwritten. `row_of` has no row of C at first.
+    // Lists the columns of each row of C in the order in which its terms have them. Those that are there already are
+    // written behind the others, and then overwritten. `row_of` has no row of C at first.
     __attribute__((noinline)) void find_columns(int* row_of, int* start, int* found) const
     {
         int* to = found;
@@ -70,7 +71,8 @@ template <class T> struct Terms {
                     else *sum += *value * factor;
                 }
             }
-            for (int p = start[i], last = start[i + 1]; p < last; p++) values[p] = std::exchange(sums[columns[p]], zero);
+            for (int p = start[i], last = start[i + 1]; p < last; p++)
+                values[p] = std::exchange(sums[columns[p]], zero);
         }
     }
 };

@@ -31,7 +31,8 @@ struct Lanes { bool along, across, triangle; };
 
 // alpha multiplies the sum of a line, each of its elements, or elements along memory and numbers of B across it.
 inline constexpr BlockRounding::Line later = {Alpha::later, false}, by_entry = {Alpha::entry, false};
-inline constexpr BlockRounding alpha_last = {later, later, later, false}, alpha_first = {by_entry, by_entry, by_entry, false};
+inline constexpr BlockRounding alpha_last = {later, later, later, false};
+inline constexpr BlockRounding alpha_first = {by_entry, by_entry, by_entry, false};
 constexpr BlockRounding alpha_on_both(Lanes lanes)
 {
     return {{Alpha::entry, lanes.along}, {Alpha::vector, lanes.across}, {Alpha::entry, lanes.triangle}, true};

@@ -41,8 +41,8 @@ template <class T, class Row> ZQR_INLINE Row divide(Row row, T by)
     return row;
 }
 
-// Solves a row of blocks after the other. With the matrix as it is, a row first takes its part from the rows that are solved;
-// with the transposed matrix, it then gives theirs to the rows to come.
+// Solves a row of blocks after the other. With the matrix as it is, a row first takes its part from the rows that are
+// solved; with the transposed matrix, it then gives theirs to the rows to come.
 template <int constant_size, class T, class Columns> void solve(const System<T>& s, Columns x)
 {
     using Row = decltype(x.load(0));
@@ -71,7 +71,8 @@ template <int constant_size, class T, class Columns> void solve(const System<T>&
         const int first = first_of(0, n);
         for (int p = from; p < to; p++)
             for (int r = 0, to_row = rows_of(p); r < n; r++, to_row++)
-                x.store(to_row, subtract_line(x.load(to_row), n, element(p, r, first), turn * right, x, row + first, turn));
+                x.store(to_row,
+                        subtract_line(x.load(to_row), n, element(p, r, first), turn * right, x, row + first, turn));
     };
 
     for (int done = 0; done < a.rows; done++) {

@@ -106,8 +106,8 @@ ZQR_INLINE void update(const Columns& y, int row, const Numbers<T, n>& x, Pack<T
     });
 }
 
-// Calls f(x, y) for the columns first to last, counted from 1, of B and C: as many at a time as `wide` says, in registers
-// for matrices by rows, then fewer.
+// Calls f(x, y) for the columns first to last, counted from 1, of B and C: as many at a time as `wide` says, in
+// registers for matrices by rows, then fewer.
 template <bool by_rows, int wide, class T, class F>
 ZQR_INLINE void over_columns(int first, int last, const T* b, int ldb, T* c, int ldc, F f)
 {

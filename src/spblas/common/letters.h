@@ -36,7 +36,8 @@ constexpr Uses uses(Letters l)
     const auto value = l.conjugates() ? Uses::conjugated : Uses::plain;
     switch (l.structure) {
     case 's': return {value, value, false};
-    case 'h': return l.transposes() ? Uses{Uses::conjugated, Uses::plain, false} : Uses{Uses::plain, Uses::conjugated, false};
+    case 'h':
+        return l.transposes() ? Uses{Uses::conjugated, Uses::plain, false} : Uses{Uses::plain, Uses::conjugated, false};
     case 'a': return {value, value, true};
     case 'd': return {value, Uses::none, false};
     default: return l.transposes() ? Uses{Uses::none, value, false} : Uses{value, Uses::none, false};

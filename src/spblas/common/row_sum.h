@@ -8,7 +8,7 @@ namespace zqr::spblas {
 enum class Order {
     running,       // one after the other
     pairs,         // even and odd terms apart, the odd one out last
-    eights,        // real: eight sums over the whole eights, the rest one after the other; complex: pairs of eights, then pairs
+    eights,        // real: eight sums over whole eights, then one after the other; complex: pairs of eights, then pairs
     whole_eights,  // pairs over the whole eights, the rest one after the other
     blocks,        // from 64 terms on, 64 sums over whole blocks, the rest one after the other
 };

@@ -132,8 +132,8 @@ void csr_bsr(const int* job, const int* rows, const int* size, const int* stride
     if (count_only) ib[0] = total;
 }
 
-// Lists the distances of all diagonals that hold entries, the fullest first, and answers how many these are. `entries` has
-// room for the number of each, from distance 1 - m on.
+// Lists the distances of all diagonals that hold entries, the fullest first, and answers how many these are. `entries`
+// has room for the number of each, from distance 1 - m on.
 int choose_diagonals(int m, int last, const int* ja, const int* ia, int base, int* entries, int* distance)
 {
     int* const on = entries + (m - 1);

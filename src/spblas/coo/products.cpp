@@ -10,8 +10,8 @@ ZQR_SPBLAS_COO_PRODUCTS(ZQR_SPBLAS_EXPORT, z)
 ZQR_SPBLAS_COO_COMPLEX_PRODUCTS(ZQR_SPBLAS_EXPORT, c)
 ZQR_SPBLAS_COO_COMPLEX_PRODUCTS(ZQR_SPBLAS_EXPORT, z)
 
-// The product with B by columns, formed in the rows of two panels of max(m, k) rows and `last` columns. `sums` holds what it
-// adds to; `panel` ends up with the sums by columns.
+// The product with B by columns, formed in the rows of two panels of max(m, k) rows and `last` columns. `sums` holds
+// what it adds to; `panel` ends up with the sums by columns.
 template <class T>
 void multiply_in_panels(const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val,
                         const int* rowind, const int* colind, const int* nnz, const T* b, const int* ldb, const void*,

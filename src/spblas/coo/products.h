@@ -51,8 +51,8 @@ void multiply_entries(const Coo<T>& a, Part part, T scale, Columns x, Columns y)
 // ---- Times a vector
 
 template <class T, Letters l>
-void coo_mvout_par(const int* first, const int* last, const int* m, const int*, const T* alpha, const T* val, const int* rowind,
-                   const int* colind, const int* nnz, const T* x, T* y)
+void coo_mvout_par(const int* first, const int* last, const int* m, const int*, const T* alpha, const T* val,
+                   const int* rowind, const int* colind, const int* nnz, const T* x, T* y)
 {
     // Only these take a part of the entries.
     constexpr bool splits = l.structure == 'g' ? l.base == '1' : l.structure != 't' && l.structure != 'd';
@@ -92,8 +92,8 @@ void multiply_columns(Letters l, int first, int last, const Coo<T>& a, T alpha, 
 
 template <class T, Letters l>
 void coo_mmout_par(const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val,
-                   const int* rowind, const int* colind, const int* nnz, const T* b, const int* ldb, T* c, const int* ldc,
-                   const T* beta)
+                   const int* rowind, const int* colind, const int* nnz, const T* b, const int* ldb, T* c,
+                   const int* ldc, const T* beta)
 {
     constexpr bool rows = l.by_rows(), symmetric = l.structure == 's' || l.structure == 'h';
     const int columns = *last - *first + 1;

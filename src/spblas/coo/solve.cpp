@@ -3,11 +3,12 @@
 namespace zqr::spblas {
 namespace {
 
-// Lists the entries beside the diagonal of one triangle by rows: `order` holds their positions, counted from 1, and `counts`
-// grows by their number in each row. `diagonals` gets the last position of each stored diagonal, if it is asked for.
+// Lists the entries beside the diagonal of one triangle by rows: `order` holds their positions, counted from 1, and
+// `counts` grows by their number in each row. `diagonals` gets the last position of each stored diagonal, if it is
+// asked for.
 template <bool lower, int base>
-void list_triangle(int m, const int* rows, const int* columns, int nnz, int* diagonals, int* counts, int* total, int* order,
-                   int* failed)
+void list_triangle(int m, const int* rows, const int* columns, int nnz, int* diagonals, int* counts, int* total,
+                   int* order, int* failed)
 {
     *total = 0;
     const Work<int> next(m);
@@ -29,8 +30,8 @@ void list_triangle(int m, const int* rows, const int* columns, int nnz, int* dia
 }
 
 template <bool lower, int base>
-void list_with_diagonal(const int* m, const int* rowind, const int* colind, const int* nnz, int* diag_pos, int* row_count,
-                        int* ntri, int* entry_order, int* error_flag)
+void list_with_diagonal(const int* m, const int* rowind, const int* colind, const int* nnz, int* diag_pos,
+                        int* row_count, int* ntri, int* entry_order, int* error_flag)
 {
     list_triangle<lower, base>(*m, rowind, colind, *nnz, diag_pos, row_count, ntri, entry_order, error_flag);
 }

@@ -44,8 +44,8 @@ void solve_entries(Letters l, int first, int last, int m, const Coo<T>& a, T* c,
     if (!(starts && columns && values))
         return solve_by_search<kind.conjugates()>(l, first, last, m, a, c, rows ? ld : 1, rows ? 1 : ld);
 
-    // All rows have a diagonal, which is zero unless it is stored. Those above the diagonal begin with it, and are summed
-    // from their last entry on.
+    // All rows have a diagonal, which is zero unless it is stored. Those above the diagonal begin with it, and are
+    // summed from their last entry on.
     const auto each_diagonal = [=](auto f) {
         for (int i = 0; i < m && !unit; i++) f(i, i + base, T(0));
     };
@@ -84,8 +84,8 @@ void divide_by_diagonals(int first_index, int first, int last, const Coo<T>& a, 
 }
 
 template <class T, Letters l>
-void coo_smout_par(const int* first, const int* last, const int* m, const int*, const T*, const T* val, const int* rowind,
-                   const int* colind, const int* nnz, T* b, const int* ldb)
+void coo_smout_par(const int* first, const int* last, const int* m, const int*, const T*, const T* val,
+                   const int* rowind, const int* colind, const int* nnz, T* b, const int* ldb)
 {
     constexpr bool rows = l.by_rows();
     const Coo<T> a = {val, rowind, colind, *nnz};
@@ -95,8 +95,8 @@ void coo_smout_par(const int* first, const int* last, const int* m, const int*, 
 }
 
 template <class T, Letters l>
-void coo_svout_seq(const int* m, const int*, const T*, const T* val, const int* rowind, const int* colind, const int* nnz,
-                   const T*, T* y)
+void coo_svout_seq(const int* m, const int*, const T*, const T* val, const int* rowind, const int* colind,
+                   const int* nnz, const T*, T* y)
 {
     constexpr Letters by_columns = {l.base, 'f', l.op, l.structure, l.triangle, l.diagonal};
     const int one = 1, none = 0;

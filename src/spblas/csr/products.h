@@ -28,8 +28,8 @@ constexpr Rounding vector_rounding(Letters l)
 }
 
 template <class T, Letters l>
-void csr_mvout_par(const int* first, const int* last, const int*, const int* k, const T* alpha, const T* val, const int* indx,
-                   const int* pntrb, const int* pntre, const T* x, T* y, const T* beta)
+void csr_mvout_par(const int* first, const int* last, const int*, const int* k, const T* alpha, const T* val,
+                   const int* indx, const int* pntrb, const int* pntre, const T* x, T* y, const T* beta)
 {
     // What is on the diagonal counts as mirrored: other rows leave y alone, which may end before them.
     constexpr Uses use = l.structure == 'd' ? Uses{Uses::none, uses(l).row, false} : uses(l);
@@ -85,7 +85,8 @@ template <class T> struct Operands {
 
 // Rows `begin` to before `end` of A, columns `first` to `last` of B and C
 template <Uses use, Rounding::Alpha place, Order order, bool whole, bool rows, class T>
-void multiply_columns(Letters l, int begin, int end, int first, int last, const Csr<T>& a, T alpha, Old<T> old, Operands<T> d)
+void multiply_columns(Letters l, int begin, int end, int first, int last, const Csr<T>& a, T alpha, Old<T> old,
+                      Operands<T> d)
 {
     // Registers are few: two sums, or a sum and an update, need twice as many.
     constexpr int wide = (rows ? order == Order::pairs : use.both()) ? 2 : 4;
@@ -95,13 +96,15 @@ void multiply_columns(Letters l, int begin, int end, int first, int last, const 
     for (int from = begin; from < end; from += block) {
         const int to = end - from < block ? end : from + block;
         over_columns<rows, wide>(first, last, d.b, d.ldb, d.c, d.ldc, [&](auto x, auto y) {
-            multiply_rows<use, place, order, whole>(from, to, base, a, Part(l), matrix_rounding(l).unit, alpha, old, x, y);
+            const auto unit = matrix_rounding(l).unit;
+            multiply_rows<use, place, order, whole>(from, to, base, a, Part(l), unit, alpha, old, x, y);
         });
     }
 }
 
 template <Letters kind, class T>
-void multiply_matrix(Letters l, int first, int last, int m, int n, int k, const Csr<T>& a, T alpha, T beta, Operands<T> d)
+void multiply_matrix(Letters l, int first, int last, int m, int n, int k, const Csr<T>& a, T alpha, T beta,
+                     Operands<T> d)
 {
     constexpr Uses use = uses(kind);
     constexpr bool rows = kind.by_rows(), whole = kind.structure == 'g';
@@ -131,17 +134,17 @@ void multiply_matrix(Letters l, int first, int last, int m, int n, int k, const 
 }
 
 template <class T, Letters l>
-void csr_mmout_par(const int* first, const int* last, const int* m, const int* n, const int* k, const T* alpha, const T* val,
-                   const int* indx, const int* pntrb, const int* pntre, const T* b, const int* ldb, T* c, const int* ldc,
-                   const T* beta)
+void csr_mmout_par(const int* first, const int* last, const int* m, const int* n, const int* k, const T* alpha,
+                   const T* val, const int* indx, const int* pntrb, const int* pntre, const T* b, const int* ldb, T* c,
+                   const int* ldc, const T* beta)
 {
     multiply_matrix<l.kind()>(l, *first, *last, *m, *n, *k, Csr<T>{val, indx, pntrb, pntre}, *alpha, *beta,
                               Operands<T>{b, *ldb, c, *ldc});
 }
 
 template <class T, Letters l>
-void csr_mmout_seq(const int* m, const int* n, const int* k, const T* alpha, const T* val, const int* indx, const int* pntrb,
-                   const int* pntre, const T* b, const int* ldb, T* c, const int* ldc, const T* beta)
+void csr_mmout_seq(const int* m, const int* n, const int* k, const T* alpha, const T* val, const int* indx,
+                   const int* pntrb, const int* pntre, const T* b, const int* ldb, T* c, const int* ldc, const T* beta)
 {
     if constexpr (l.unit()) {
         const int lines = l.by_rows() ? *m : *n, length = l.by_rows() ? *n : *m;

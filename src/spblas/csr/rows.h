@@ -136,8 +136,8 @@ template <class T, class Columns> struct RowOfY {
     ZQR_INLINE Row number(Row x) const { return x; }
 };
 
-// y += alpha op(A) x over the rows from `begin` to before `end`; x and y are addressed by column indices. `whole` rows count
-// with all their entries.
+// y += alpha op(A) x over the rows from `begin` to before `end`; x and y are addressed by column indices. `whole` rows
+// count with all their entries.
 template <Uses use, Rounding::Alpha place, Order order, bool whole, class T, class Columns>
 __attribute__((noinline, noclone))  // shared by kernels that differ in numbers only
 void multiply_rows(int begin, int end, int first_index, const Csr<T>& matrix, Part part, Rounding::Unit unit, T alpha,
@@ -170,7 +170,8 @@ void multiply_rows(int begin, int end, int first_index, const Csr<T>& matrix, Pa
                 if (!whole && !range.has(j)) continue;
                 const Pack<T> value = x.factor(row.values + p);
                 if (use.by_row() && !sums_apart)
-                    add_product(sum, x, At<T, false>{p}, row.columns, product.entry(value, use.row == Uses::conjugated));
+                    add_product(sum, x, At<T, false>{p}, row.columns,
+                                product.entry(value, use.row == Uses::conjugated));
                 if (use.by_column() && !(use.by_row() && j == index))
                     update(y, j, number, product.entry(value, use.column == Uses::conjugated), use.subtract);
             }

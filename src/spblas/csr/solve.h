@@ -6,8 +6,9 @@
 
 namespace zqr::spblas {
 
-// Where a row has its diagonal, and which entries lie beside it in the triangle that counts. Rows hold what is left of the
-// diagonal first. Without a diagonal a unit solve has nothing to skip; others take the entry that stands in its place.
+// Where a row has its diagonal, and which entries lie beside it in the triangle that counts. Rows hold what is left of
+// the diagonal first. Without a diagonal a unit solve has nothing to skip; others take the entry that stands in its
+// place.
 struct Split {
     int diagonal, from, to;
 
@@ -91,8 +92,8 @@ void solve_diagonal(int begin, int end, int first_index, const Csr<T>& matrix, b
 }
 
 template <Letters kind, Order order, class T>
-void solve_columns(Letters l, int first_index, int first, int last, int m, const T* alpha, const Csr<T>& a, bool divides,
-                   T* c, int ld)
+void solve_columns(Letters l, int first_index, int first, int last, int m, const T* alpha, const Csr<T>& a,
+                   bool divides, T* c, int ld)
 {
     constexpr bool rows = kind.by_rows();
     constexpr int wide = order == Order::running ? 4 : 2, block = rows ? 128 : 8192;
@@ -107,7 +108,8 @@ void solve_columns(Letters l, int first_index, int first, int last, int m, const
 }
 
 template <class T, Letters l>
-void csr_svout_seq(const int* m, const T* alpha, const T* val, const int* indx, const int* pntrb, const int* pntre, T* y)
+void csr_svout_seq(const int* m, const T* alpha, const T* val, const int* indx, const int* pntrb, const int* pntre,
+                   T* y)
 {
     if (*m < 1) return;
     constexpr Letters kind = Letters{'_', 'f', l.op, l.structure, '_', '_'};
@@ -116,8 +118,8 @@ void csr_svout_seq(const int* m, const T* alpha, const T* val, const int* indx, 
 }
 
 template <class T, Letters l>
-void csr_smout_par(const int* first, const int* last, const int* m, const int*, const T* alpha, const T* val, const int* indx,
-                   const int* pntrb, const int* pntre, T* c, const int* ldc, const int* indxshift)
+void csr_smout_par(const int* first, const int* last, const int* m, const int*, const T* alpha, const T* val,
+                   const int* indx, const int* pntrb, const int* pntre, T* c, const int* ldc, const int* indxshift)
 {
     if (*m < 1) return;
     const int first_index = l.base == '0' ? *indxshift : 1 - *indxshift;

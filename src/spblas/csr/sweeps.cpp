@@ -13,9 +13,10 @@ auto terms(const double* values, const int* columns, const double* x)
 
 } // namespace
 
-ZQR_EXPORT void zqr_spblas_r7v_dcsr1ng__f__gemvout_par(const int* first, const int* last, const int*, const int*, const double*,
-                                                       const double* val, const int* indx, const int* pntrb, const int*,
-                                                       const double* x, double* y, const double*)
+ZQR_EXPORT void zqr_spblas_r7v_dcsr1ng__f__gemvout_par(const int* first, const int* last, const int*, const int*,
+                                                       const double*, const double* val, const int* indx,
+                                                       const int* pntrb, const int*, const double* x, double* y,
+                                                       const double*)
 {
     x -= 1;
     for (int i = *first - 1; i < *last; i++) {
@@ -30,8 +31,8 @@ ZQR_EXPORT void zqr_spblas_r7v_dcsr1ng__f__gemvout_par(const int* first, const i
     }
 }
 
-ZQR_EXPORT void zqr_spblas_r7v_dcsrsymmvs(const int* lower, const int* n, const double* val, const int* indx, const int* pntr,
-                                          const double* x, double* y, const void*, const int* base)
+ZQR_EXPORT void zqr_spblas_r7v_dcsrsymmvs(const int* lower, const int* n, const double* val, const int* indx,
+                                          const int* pntr, const double* x, double* y, const void*, const int* base)
 {
     x -= *base;
     y -= *base;
@@ -49,8 +50,8 @@ ZQR_EXPORT void zqr_spblas_r7v_dcsrsymmvs(const int* lower, const int* n, const 
     }
 }
 
-ZQR_EXPORT void zqr_spblas_r7v_dcscgss(const int* n, const double* val, const int* indx, const int* pntr, double* b, double* y,
-                                       const double* diag)
+ZQR_EXPORT void zqr_spblas_r7v_dcscgss(const int* n, const double* val, const int* indx, const int* pntr, double* b,
+                                       double* y, const double* diag)
 {
     for (int c = 0; c < *n; c++) {
         const double t = b[c];
@@ -59,8 +60,8 @@ ZQR_EXPORT void zqr_spblas_r7v_dcscgss(const int* n, const double* val, const in
     }
     for (int r = *n - 1; r >= 0; r--) {
         const int from = pntr[r];
-        y[r] -= add_terms<Order::eights, ByColumns<double, 1>>(pntr[r + 1] - from, Number{}, terms(val + from, indx + from, y))
-                    .v[0].first();
+        const auto term = terms(val + from, indx + from, y);
+        y[r] -= add_terms<Order::eights, ByColumns<double, 1>>(pntr[r + 1] - from, Number{}, term).v[0].first();
     }
 }
 

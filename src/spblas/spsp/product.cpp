@@ -12,8 +12,8 @@ void add_up(int rows, int* ic)
     for (int i = 0; i < rows; i++) ic[i + 1] += ic[i];
 }
 
-// Rows of C = A B. place[j - 1] is where this row of C has column j, if it does, counted from 1. Answers the row for which
-// C has no room.
+// Rows of C = A B. place[j - 1] is where this row of C has column j, if it does, counted from 1. Answers the row for
+// which C has no room.
 template <Request request, class T>
 int multiply(int first, int last, Operand<T> a, Operand<T> b, Result<T> c, int* place)
 {
@@ -54,7 +54,9 @@ void multiply_rows(const int* first, const int* last, const int* columns, const 
         return;
     }
     std::fill_n(+place, n, 0);
-    const auto run = [&](auto kernel, Result<T> to) { *info = kernel(*first, *last, {a, ja, ia}, {b, jb, ib}, to, place); };
+    const auto run = [&](auto kernel, Result<T> to) {
+        *info = kernel(*first, *last, {a, ja, ia}, {b, jb, ib}, to, place);
+    };
     if (only_count) return run(multiply<count, T>, {nullptr, place + n, ic});
     if (*request) return run(multiply<fill, T>, {c, jc, ic});
     ic[0] = *before + 1;

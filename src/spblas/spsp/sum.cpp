@@ -68,7 +68,8 @@ void add_transposed(const int* conjugated, const int* rows, const int* columns, 
         const int before = first - 1;
         const auto add_block = [&](const int* start, const int* block_columns, const T* values) {
             sum.starts = ic + before;
-            const int row = add<T>(last - before, *request, {a, ja, ia + before}, *beta, {values, block_columns, start}, sum);
+            const int row =
+                add<T>(last - before, *request, {a, ja, ia + before}, *beta, {values, block_columns, start}, sum);
             return row ? before + row : 0;
         };
         *info = transposed(first, last, n, b, jb, ib, next, *conjugated, *request != count, add_block);
