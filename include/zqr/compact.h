@@ -1,14 +1,16 @@
 /* Batches of small matrices of one shape. They are packed in groups, the same element of all matrices of a group side
-   by side: numbers of 16, 32 or 64 bytes in all for width 0, 1 or 2 (in complex batches the imaginary parts follow the
-   real ones). Every argument is passed by address. layout is "C" for matrices by columns, "R" by rows; leading
-   dimensions are in elements, also those of packed matrices. */
+   by side: numbers of 16, 32 or 64 bytes in all for width 0, 1 or 2, which factorizations call format 181, 182 or 183
+   (in complex batches the imaginary parts follow the real ones). Every argument is passed by address. layout is "C" for
+   matrices by columns, "R" by rows; leading dimensions are in elements, also those of packed matrices. */
 #pragma once
 #ifdef __cplusplus
 extern "C" {
 #endif
 
 /* gepack packs the m by n matrices a[0] .. a[count - 1], and fills up the last group with identities; geunpack is the
-   way back. The others take the options and sizes of the routines for a single matrix:
+   way back. Each matrix takes ldp n elements of packed (by rows ldp m), those that fill up the group too: with width 0
+   ten matrices of floats need room for twelve, since a group has four. The others take the options and sizes of the
+   routines for a single matrix:
        gemm   C = alpha op(A) op(B) + beta C
        trsm   B = alpha inv(op(A)) B, or alpha B inv(op(A)) for side "R" */
 #define ZQR_BLAS_COMPACT(l, T)                                                                                       \
@@ -31,8 +33,8 @@ ZQR_BLAS_COMPACT(c, void)
 ZQR_BLAS_COMPACT(z, void)
 #undef ZQR_BLAS_COMPACT
 
-/* Factorizations of all matrices, also of those that fill up the last group. layout is 102 for matrices by columns,
-   else they are by rows; format is 181, 182 or 183 for width 0, 1 or 2; info is always 0: no pivot is tested.
+/* Factorizations of all matrices, also of those that fill up the last group. layout is 102 for matrices by columns, 101
+   by rows, and format is 181, 182 or 183 where products take width 0, 1 or 2. info is always 0: no pivot is tested.
        getrfnp   A = L U without exchanges
        getrinp   the inverse from these factors
        potrf     A = U**H U for uplo 121, else L L**H

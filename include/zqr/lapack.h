@@ -5,11 +5,11 @@
 extern "C" {
 #endif
 
-/* Steps of the reduction to tridiagonal form. Only k columns of the triangle take part: the last of an upper one, the
-   first of a lower one. Vectors have no gaps, and what is unnamed is ignored.
-       symv_nb, hemv_nb      y = beta y + alpha A x, with A zero outside these columns and their mirror images
-       syr2_nb, her2_nb      A = A + alpha x y^H + conj(alpha) y x^H
-       syr2k_nb, her2k_nb    C = C - A B^H - B A^H, with A and B of k columns */
+/* Steps of the reduction to tridiagonal form. Only some columns of the triangle take part: the last of an upper one,
+   the first of a lower one. Vectors have no gaps, and what is unnamed is ignored.
+       symv_nb, hemv_nb      y = beta y + alpha A x, with A zero outside these k columns and their mirror images
+       syr2_nb, her2_nb      A = A + alpha x y^H + conj(alpha) y x^H, on k columns
+       syr2k_nb, her2k_nb    C = C - A B^H - B A^H, on `columns` columns; k is the number of columns of A and B */
 #define ZQR_LAPACK_PANELS(name, l, T)                                                                                \
     void zqr_lapack_ps_r7v_##l##name##mv_nb(const char* uplo, const int* n, const int* k, const T* alpha,            \
                                             const T* a, const int* lda, const T* x, const void*, const T* beta,      \
@@ -48,14 +48,15 @@ void zqr_lapack_ps_r7v_dlarfx(const char* side, const int* m, const int* n, cons
 void zqr_lapack_ps_r7v_clarfx(const char* side, const int* m, const int* n, const void* v, const void* tau, void* c,
                               const int* ldc, void* work);
 
-/* Small matrices, by code for each order up to 5 or so. info is 0, or the number of the first pivot that is zero (or, for
-   potrf, not positive).
+/* Matrices of any order, but made for small ones: the first few orders have code of their own. info is 0, or the number
+   of the first pivot that is zero (or, for potrf, not positive).
        getrf       LU factorization; row j was exchanged with row ipiv[j], counted from 1
        getrfnp     the same without exchanges
        getrs       solves A X = B with the factors of getrf, or with the transpose ("T") or conjugate transpose ("C")
        getri       the inverse from the factors of getrf; getrinp from those of getrfnp. work has n numbers.
        potrf       Cholesky factorization U^H U or L L^H
-       geqrf       QR factorization: R, below it the vectors of the reflectors, and their factors tau. work has n numbers.
+       geqrf       QR factorization: R, below it the vectors of the reflectors, and their factors tau. work has n
+                   numbers.
    lwork -1 only asks for the size of work, which its first number receives. */
 #define ZQR_LAPACK_SMALL(l, T)                                                                                       \
     void zqr_lapack_ps_r7v_##l##getrf_small(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* info); \
@@ -76,9 +77,11 @@ ZQR_LAPACK_SMALL(z, void)
 #undef ZQR_LAPACK_SMALL
 
 /* Tridiagonal systems of order n: dl below, d on and du above the diagonal.
-       gtts2     solves A X = B with the factors of the general LU factorization, du2 above du: ipiv[i] is i + 1, counted
-                 from 1, unless rows i and i + 1 changed places; itrans 0 for A, 1 for its transpose, 2 for the conjugate
-       ptts2     the same for a positive definite matrix L D L^H, or U^H D U with iuplo 1
+       gtts2     solves A X = B with the factors that elimination with row exchanges gives: dl are its multipliers,
+                 d, du and du2 the diagonals of the upper factor, from the main one on. ipiv[i] is i + 1, unless rows
+                 i and i + 1 changed places. itrans is 0 for A, 1 for its transpose, 2 for the conjugate transpose.
+       ptts2     the same for a positive definite matrix L D L^H, or U^H D U with iuplo 1: d is D, e the diagonal
+                 beside the ones in L or U
        gtsv      factors and solves a general system; info is the number of the first zero pivot, or 0
        dttrfb    factors a diagonally dominant matrix, xdttrsb solves with these factors, dtsvb does both */
 #define ZQR_LAPACK_TRIDIAGONAL(l, T)                                                                                 \
@@ -106,9 +109,15 @@ void zqr_lapack_ps_r7v_zptts2(const int* iuplo, const int* n, const int* nrhs, c
                               const int* ldb);
 
 /* The divide-and-conquer singular value decomposition. lasd4 finds root i, from 1, of the secular equation
-   1 / rho + sum z(j)^2 / (d(j)^2 - sigma^2) = 0, with delta = d - sigma and work = d + sigma; info 1 is no convergence.
-   lasd3 merges the decompositions u2 and vt2 of an upper part of nl rows and a lower one of nr rows: k singular values d
-   and their vectors u and vt, from the poles dsigma and the vector z. */
+   1 / rho + sum z(j)^2 / (d(j)^2 - sigma^2) = 0, with delta = d - sigma and work = d + sigma (for n = 1 both are 1);
+   info 1 is no convergence.
+
+   lasd3 merges the decompositions of an upper part of nl rows and a lower one of nr rows, between which lies a row. The
+   lower part has sqre (0 or 1) more columns than rows. The result is that of u2 M vt2, where M has the k numbers z for
+   its first row and the poles dsigma, from 0 on, for its diagonal: the singular values d, ascending, and their vectors,
+   which are columns of u and rows of vt. Column i of u2 and row i of vt2 belong to pole idxc[i] - 1. After the first
+   they stand in three groups, of ctot[0], ctot[1] and ctot[2]: vectors of the upper part, of the lower part, and of
+   both. q is work of ldq by k numbers, with ldq at least k. */
 #define ZQR_LAPACK_SVD(l, T)                                                                                         \
     void zqr_lapack_ps_r7v_##l##lasd4(const int* n, const int* i, const T* d, const T* z, T* delta, const T* rho,    \
                                       T* sigma, T* work, int* info);                                                 \
