@@ -31,8 +31,8 @@ template <class T, int level> void solve_level(const TriangularSystem<T>& s)
 }
 
 // By their bits: a comparison may take subnormal numbers for zero.
-bool subnormal(float t) { return std::bit_cast<uint32_t>(t) * 2 - 1 < (1u << 24) - 1; }
-bool subnormal(double t) { return std::bit_cast<uint64_t>(t) * 2 - 1 < (1ull << 53) - 1; }
+bool subnormal(float t) { return !(std::bit_cast<uint32_t>(t) >> 23 & 0xff) && std::bit_cast<uint32_t>(t) << 1; }
+bool subnormal(double t) { return !(std::bit_cast<uint64_t>(t) >> 52 & 0x7ff) && std::bit_cast<uint64_t>(t) << 1; }
 template <class T> bool subnormal(Cx<T> t) { return subnormal(t.re) || subnormal(t.im); }
 
 template <class T> int has_subnormal(const int* count, const T* x, const int* inc)
