@@ -40,21 +40,32 @@ void update(int n, const double* panel, const double* x, int ldx, double* c, int
     }
 }
 
-// Up to four unknowns from the given one on, by substitution; two columns fill a register.
-template <int rows, bool forward> void substitute(const System& s, int first)
+// Up to four unknowns from the given one on, by substitution; two columns fill a register. The second four of eight
+// lose their share of the first like the rows of a panel.
+template <int rows, bool forward, bool second> void substitute(const System& s, int first)
 {
     double* const b = s.b + first;
-    const int ldb = s.ldb;
+    const int ldb = s.ldb, before = forward ? -4 : 4;
     const bool unit = s.unit;
     const auto row = [](int i) { return forward ? i : rows - 1 - i; };  // of the unknown that is solved as number i
-    Vector f[rows][rows];
-    for (int i = 0; i < rows; i++)
+    Vector f[rows][rows], g[rows][4];
+    for (int i = 0; i < rows; i++) {
         for (int k = 0; k <= i; k++) f[i][k] = all(k == i && unit ? 1.0 : s.factor(first + row(i), first + row(k))).v;
+        for (int k = 0; k < 4 && second; k++) g[i][k] = all(s.factor(first + row(i), first + before + k)).v;
+    }
     constexpr int together = rows % 2 ? 1 : 2;
     sweep<double>(s.n, 0, [&](auto at) {
         trans::Tile<double, together> x[rows / together];
         const auto unknown = [&](int i) -> Vector& { return x[row(i) / together].row[row(i) % together].v; };
         for (int i = 0; i < rows; i += together) x[i / together] = load_rows<together>(at, b + i, ldb);
+        if constexpr (second) {
+            const auto low = load_rows<2>(at, b + before, ldb), high = load_rows<2>(at, b + before + 2, ldb);
+            for (int i = 0; i < rows; i++) {
+                Vector sum[2] = {};
+                for (int k = 0; k < 4; k++) sum[k % 2] += g[i][k] * (k < 2 ? low : high).row[k % 2].v;
+                unknown(i) -= sum[1] + sum[0];
+            }
+        }
         for (int i = 0; i < rows; i++) {
             for (int k = 0; k < i; k++) unknown(i) -= f[i][k] * unknown(k);
             if (!unit) unknown(i) /= f[i][i];
@@ -62,9 +73,9 @@ template <int rows, bool forward> void substitute(const System& s, int first)
         for (int i = 0; i < rows; i += together) store_rows(at, b + i, ldb, x[i / together]);
     });
 }
-template <int rows> void substitute(const System& s, int first)
+template <int rows, bool second = false> void substitute(const System& s, int first)
 {
-    s.forward() ? substitute<rows, true>(s, first) : substitute<rows, false>(s, first);
+    s.forward() ? substitute<rows, true, second>(s, first) : substitute<rows, false, second>(s, first);
 }
 
 template <int rows, int steps> void subtract(const System& s, int to, int from)
@@ -78,10 +89,11 @@ template <int rows, int steps> void subtract(const System& s, int to, int from)
 // The `rows` unknowns from `at` on.
 template <int rows> void solve_rows(const System& s, int at)
 {
+    constexpr int half = rows / 2;
+    const int from = s.forward() ? at : at + half, to = s.forward() ? at + half : at;
     if constexpr (rows == 4) substitute<4>(s, at);
+    else if constexpr (rows == 8) substitute<4>(s, from), substitute<4, true>(s, to);
     else {
-        constexpr int half = rows / 2;
-        const int from = s.forward() ? at : at + half, to = s.forward() ? at + half : at;
         solve_rows<half>(s, from);
         subtract<half, half>(s, to, from);
         solve_rows<half>(s, to);
