@@ -43,7 +43,8 @@ template <class T> void transform_row(const Shape& s, int domain = DFTI_COMPLEX,
     const size_t size = 2 * size_t(points) * s.batch + 2;
     const auto x = bench::numbers<T>(size);
     std::fill_n(x.get(), size, T(0));
-    bench::row(s.name, 5 * points * std::log2(points) * s.batch, s.against, [=] { DftiComputeForward(h, x.get(), x.get() + size / 2); });
+    bench::row(s.name, 5 * points * std::log2(points) * s.batch, s.against,
+               [=] { DftiComputeForward(h, x.get(), x.get() + size / 2); });
 }
 
 } // namespace
@@ -51,10 +52,11 @@ template <class T> void transform_row(const Shape& s, int domain = DFTI_COMPLEX,
 BENCH(dfti)
 {
     const Shape shapes[] = {
-        {"zfft 16", 1, {16}}, {"zfft 60", 1, {60}}, {"zfft 1000", 1, {1000}}, {"zfft 1024", 1, {1024}}, {"zfft 4096", 1, {4096}},
-        {"zfft 16384", 1, {16384}}, {"zfft 10007", 1, {10007}}, {"zfft 2^20", 1, {1 << 20}},
+        {"zfft 16", 1, {16}}, {"zfft 60", 1, {60}}, {"zfft 1000", 1, {1000}}, {"zfft 1024", 1, {1024}},
+        {"zfft 4096", 1, {4096}}, {"zfft 16384", 1, {16384}}, {"zfft 10007", 1, {10007}}, {"zfft 2^20", 1, {1 << 20}},
         {"zfft 60, 1000 times", 1, {60}, 1000}, {"zfft 60, 1000 interleaved", 1, {60}, 1000, 1000},
-        {"zfft 512 x 512", 2, {512, 512}}, {"zfft 1000 x 1000", 2, {1000, 1000}}, {"zfft 64 x 64 x 64", 3, {64, 64, 64}},
+        {"zfft 512 x 512", 2, {512, 512}}, {"zfft 1000 x 1000", 2, {1000, 1000}},
+        {"zfft 64 x 64 x 64", 3, {64, 64, 64}},
     };
     for (const Shape& s : shapes) transform_row<double>(s);
     transform_row<float>({"cfft 1024", 1, {1024}, 1, 1, "single"});
@@ -67,9 +69,11 @@ BENCH(dfti)
     transform_row<float>({"cfft 512 x 512 split", 2, {512, 512}, 1, 1, "cfft 512 x 512"}, DFTI_COMPLEX, true);
     // The share is how many times faster than the complex transform a real one is.
     const Shape real_shapes[] = {
-        {"dfft 60", 1, {60}, 1, 1, "zfft 60"}, {"dfft 1000", 1, {1000}, 1, 1, "zfft 1000"}, {"dfft 1024", 1, {1024}, 1, 1, "zfft 1024"},
-        {"dfft 4096", 1, {4096}, 1, 1, "zfft 4096"}, {"dfft 512 x 512", 2, {512, 512}, 1, 1, "zfft 512 x 512"},
-        {"dfft 1000 x 1000", 2, {1000, 1000}, 1, 1, "zfft 1000 x 1000"}, {"dfft 64 x 64 x 64", 3, {64, 64, 64}, 1, 1, "zfft 64 x 64 x 64"},
+        {"dfft 60", 1, {60}, 1, 1, "zfft 60"}, {"dfft 1000", 1, {1000}, 1, 1, "zfft 1000"},
+        {"dfft 1024", 1, {1024}, 1, 1, "zfft 1024"}, {"dfft 4096", 1, {4096}, 1, 1, "zfft 4096"},
+        {"dfft 512 x 512", 2, {512, 512}, 1, 1, "zfft 512 x 512"},
+        {"dfft 1000 x 1000", 2, {1000, 1000}, 1, 1, "zfft 1000 x 1000"},
+        {"dfft 64 x 64 x 64", 3, {64, 64, 64}, 1, 1, "zfft 64 x 64 x 64"},
     };
     for (const Shape& s : real_shapes) transform_row<double>(s, DFTI_REAL);
     bench::row("create and commit 1024", 1, "double", [] {

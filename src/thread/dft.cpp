@@ -1,5 +1,5 @@
-// Transforms on the calling thread: the services that descriptors ask of a thread layer, the dimension chain of the main
-// backend, and its drivers under the names of the parallel functions.
+// Transforms on the calling thread: the services that descriptors ask of a thread layer, the dimension chain of the
+// main backend, and its drivers under the names of the parallel functions.
 #include "dft/dfti/node.h"
 #include "services/core.h"
 #include "thread/route.h"
@@ -101,8 +101,10 @@ KINDS(COMMIT)
     IN_PLACE(forward, type) OUT_OF_PLACE(forward, type, _out)    \
     IN_PLACE(backward, type) OUT_OF_PLACE(backward, type, _out)
 BOTH_WAYS(c) BOTH_WAYS(z) BOTH_WAYS(s) BOTH_WAYS(d)
-OUT_OF_PLACE(forward, sc, ) OUT_OF_PLACE(forward, sc, _out) OUT_OF_PLACE(backward, cs, ) OUT_OF_PLACE(backward, cs, _out)
-OUT_OF_PLACE(forward, dz, ) OUT_OF_PLACE(forward, dz, _out) OUT_OF_PLACE(backward, zd, ) OUT_OF_PLACE(backward, zd, _out)
+OUT_OF_PLACE(forward, sc, ) OUT_OF_PLACE(forward, sc, _out)
+OUT_OF_PLACE(backward, cs, ) OUT_OF_PLACE(backward, cs, _out)
+OUT_OF_PLACE(forward, dz, ) OUT_OF_PLACE(forward, dz, _out)
+OUT_OF_PLACE(backward, zd, ) OUT_OF_PLACE(backward, zd, _out)
 
 ZQR_ROUTE(zqr_dft_z1d_via_2d_f, zqr_dft_r7v_xz_1d_via_2d_f)
 ZQR_ROUTE(zqr_dft_z1d_via_2d_b, zqr_dft_r7v_xz_1d_via_2d_b)

@@ -96,7 +96,8 @@ TEST(Backends, DeclineWhatTheyCannotDo)
             h = create(row.c);
             set(h);
             const int status = DftiCommitDescriptor(h);  // the main one doesn't take everything either
-            EXPECT_TRUE(status == DFTI_INCONSISTENT_CONFIGURATION || is_main(h)) << &row - rows << ' ' << &set - row.declined.data();
+            EXPECT_TRUE(status == DFTI_INCONSISTENT_CONFIGURATION || is_main(h))
+                << &row - rows << ' ' << &set - row.declined.data();
             DftiFreeDescriptor(&h);
         }
     }
@@ -124,7 +125,8 @@ template <class T> void compare_with_main(const Case& c)
                 DftiFreeDescriptor(&h);
             }
             double error = 0;
-            for (size_t i = 0; i < results[0].size(); i++) error = std::max<double>(error, std::abs(results[0][i] - results[1][i]));
+            for (size_t i = 0; i < results[0].size(); i++)
+                error = std::max<double>(error, std::abs(results[0][i] - results[1][i]));
             EXPECT_LT(error, (sizeof(T) == 8 ? 2e-15 : 1e-6) * points) << points << ' ' << backward << ' ' << !!placed;
         }
     }
@@ -134,10 +136,11 @@ TEST(Backends, AgreeWithTheMainOne)
 {
     const auto halved = [](Handle h) { DftiSetValue(h, DFTI_FORWARD_SCALE, 1 / 60.); };
     const Case cases[] = {
-        {B(bkd2_z), D, C, {4}, 1, {}},         {B(bkd3_z), D, C, {64}, 1, {}},     {B(bkd3_z), D, C, {128}, 1, {}},
-        {B(bkd2_c), S, C, {2}, 1, {}},         {B(bkd3_c), S, C, {32}, 1, {}},     {B(bkd1_z), D, C, {1}, 1, {}},
-        {B(bkd1_z), D, C, {60}, 1, {halved}},  {B(bkd1_c), S, C, {63}, 1, {}},     {B(bkd1m_z2z_1d), D, C, {256}, 1, {batch}},
-        {B(bkd1m_c2c_1d), S, C, {600}, 1, {batch}}, {B(bluestein_z), D, C, {1000}, 2, {}}, {B(bluestein_c), S, C, {3}, 1, {}},
+        {B(bkd2_z), D, C, {4}, 1, {}}, {B(bkd3_z), D, C, {64}, 1, {}}, {B(bkd3_z), D, C, {128}, 1, {}},
+        {B(bkd2_c), S, C, {2}, 1, {}}, {B(bkd3_c), S, C, {32}, 1, {}}, {B(bkd1_z), D, C, {1}, 1, {}},
+        {B(bkd1_z), D, C, {60}, 1, {halved}}, {B(bkd1_c), S, C, {63}, 1, {}},
+        {B(bkd1m_z2z_1d), D, C, {256}, 1, {batch}}, {B(bkd1m_c2c_1d), S, C, {600}, 1, {batch}},
+        {B(bluestein_z), D, C, {1000}, 2, {}}, {B(bluestein_c), S, C, {3}, 1, {}},
         {B(bluestein_d), D, R, {1001}, 1, {}}, {B(bluestein_s), S, R, {600}, 2, {complex_spectrum}},
     };
     for (const Case& c : cases) {

@@ -44,11 +44,13 @@ TEST_F(Descriptor, Defaults)
     ASSERT_EQ(DftiGetValue(h, DFTI_LENGTHS, n), 0);
     EXPECT_EQ(std::vector(n, n + 3), std::vector(lengths, lengths + 3));
     const int expected[][2] = {
-        {DFTI_FORWARD_DOMAIN, DFTI_COMPLEX}, {DFTI_DIMENSION, 3}, {DFTI_PRECISION, DFTI_DOUBLE}, {DFTI_NUMBER_OF_TRANSFORMS, 1},
-        {DFTI_COMPLEX_STORAGE, DFTI_COMPLEX_COMPLEX}, {DFTI_REAL_STORAGE, DFTI_REAL_REAL},
-        {DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_REAL}, {DFTI_PLACEMENT, DFTI_INPLACE}, {DFTI_INPUT_DISTANCE, 0},
-        {DFTI_WORKSPACE, DFTI_ALLOW}, {DFTI_ORDERING, DFTI_ORDERED}, {DFTI_TRANSPOSE, DFTI_NONE}, {DFTI_PACKED_FORMAT, DFTI_CCS_FORMAT},
-        {DFTI_COMMIT_STATUS, DFTI_UNCOMMITTED}, {DFTI_NUMBER_OF_USER_THREADS, 1}, {DFTI_THREAD_LIMIT, 1}, {DFTI_DESTROY_INPUT, DFTI_AVOID},
+        {DFTI_FORWARD_DOMAIN, DFTI_COMPLEX}, {DFTI_DIMENSION, 3}, {DFTI_PRECISION, DFTI_DOUBLE},
+        {DFTI_NUMBER_OF_TRANSFORMS, 1}, {DFTI_COMPLEX_STORAGE, DFTI_COMPLEX_COMPLEX},
+        {DFTI_REAL_STORAGE, DFTI_REAL_REAL}, {DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_REAL},
+        {DFTI_PLACEMENT, DFTI_INPLACE}, {DFTI_INPUT_DISTANCE, 0}, {DFTI_WORKSPACE, DFTI_ALLOW},
+        {DFTI_ORDERING, DFTI_ORDERED}, {DFTI_TRANSPOSE, DFTI_NONE}, {DFTI_PACKED_FORMAT, DFTI_CCS_FORMAT},
+        {DFTI_COMMIT_STATUS, DFTI_UNCOMMITTED}, {DFTI_NUMBER_OF_USER_THREADS, 1}, {DFTI_THREAD_LIMIT, 1},
+        {DFTI_DESTROY_INPUT, DFTI_AVOID},
     };
     for (auto [parameter, value] : expected) EXPECT_EQ(get(h, parameter), value) << parameter;
     char name[10], version[198];
@@ -61,12 +63,14 @@ TEST_F(Descriptor, Defaults)
 TEST_F(Descriptor, Settings)
 {
     const struct { int parameter, value, status; } sets[] = {
-        {DFTI_FORWARD_DOMAIN, DFTI_REAL, 3}, {DFTI_DIMENSION, 2, 3}, {DFTI_PRECISION, DFTI_SINGLE, 3}, {6, 0, 3}, {99, 0, 3}, {-1, 0, 3},
-        {DFTI_COMPLEX_STORAGE, DFTI_REAL_REAL, 0}, {DFTI_COMPLEX_STORAGE, DFTI_COMPLEX_REAL, 6}, {DFTI_COMPLEX_STORAGE, 7, 3},
-        {DFTI_REAL_STORAGE, DFTI_REAL_COMPLEX, 6}, {DFTI_REAL_STORAGE, DFTI_COMPLEX_COMPLEX, 3},
-        {DFTI_CONJUGATE_EVEN_STORAGE, DFTI_REAL_REAL, 6}, {DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX, 0},
-        {DFTI_PLACEMENT, DFTI_NOT_INPLACE, 0}, {DFTI_PLACEMENT, -5, 3}, {DFTI_WORKSPACE, DFTI_AVOID, 0}, {DFTI_ORDERING, DFTI_FORWARD_SCRAMBLED, 6},
-        {DFTI_ORDERING, DFTI_BACKWARD_SCRAMBLED, 0}, {DFTI_THREAD_LIMIT, -1, 3}, {DFTI_THREAD_LIMIT, 1, 0}, {DFTI_DESTROY_INPUT, DFTI_ALLOW, 0},
+        {DFTI_FORWARD_DOMAIN, DFTI_REAL, 3}, {DFTI_DIMENSION, 2, 3}, {DFTI_PRECISION, DFTI_SINGLE, 3}, {6, 0, 3},
+        {99, 0, 3}, {-1, 0, 3}, {DFTI_COMPLEX_STORAGE, DFTI_REAL_REAL, 0}, {DFTI_COMPLEX_STORAGE, DFTI_COMPLEX_REAL, 6},
+        {DFTI_COMPLEX_STORAGE, 7, 3}, {DFTI_REAL_STORAGE, DFTI_REAL_COMPLEX, 6},
+        {DFTI_REAL_STORAGE, DFTI_COMPLEX_COMPLEX, 3}, {DFTI_CONJUGATE_EVEN_STORAGE, DFTI_REAL_REAL, 6},
+        {DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX, 0}, {DFTI_PLACEMENT, DFTI_NOT_INPLACE, 0},
+        {DFTI_PLACEMENT, -5, 3}, {DFTI_WORKSPACE, DFTI_AVOID, 0}, {DFTI_ORDERING, DFTI_FORWARD_SCRAMBLED, 6},
+        {DFTI_ORDERING, DFTI_BACKWARD_SCRAMBLED, 0}, {DFTI_THREAD_LIMIT, -1, 3}, {DFTI_THREAD_LIMIT, 1, 0},
+        {DFTI_DESTROY_INPUT, DFTI_ALLOW, 0},
     };
     for (auto [parameter, value, status] : sets) {
         EXPECT_EQ(DftiSetValue(h, parameter, value), status) << parameter << ' ' << value;
@@ -228,7 +232,8 @@ TEST(DescriptorBackends, Answers)
         int status, asked;
         unsigned flags = 0;
     } cases[] = {
-        {{&declines_too}, DFTI_INCONSISTENT_CONFIGURATION, 1}, {{&declines_too, &declines}, DFTI_INCONSISTENT_CONFIGURATION, 2},
+        {{&declines_too}, DFTI_INCONSISTENT_CONFIGURATION, 1},
+        {{&declines_too, &declines}, DFTI_INCONSISTENT_CONFIGURATION, 2},
         {{&fails, &declines_too}, DFTI_MEMORY_ERROR, 2}, {{&fails, &declines}, DFTI_MEMORY_ERROR, 2},
         {{&fails, &accepts, &fails}, 0, 2}, {{&fails, &accepts, &main}, 0, 1, zqr::dft::main_backend_only},
     };
@@ -273,8 +278,8 @@ TEST(DescriptorMisuse, RealInPlace)
     }
 }
 
-// Every place where memory can run out, in turn: nothing leaks, nothing crashes, and a success is one. More than one thread
-// are asked for, though this layer has one: there are backends for them alone.
+// Every place where memory can run out, in turn: nothing leaks, nothing crashes, and a success is one. More than one
+// thread are asked for, though this layer has one: there are backends for them alone.
 TEST(DescriptorMemory, RunsOut)
 {
     const struct { std::vector<int> n; int domain, storage, threads; } cases[] = {

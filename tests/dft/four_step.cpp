@@ -81,7 +81,7 @@ TEST(FourStep, ShortLines)
     check_short_lines<float>();
 }
 
-// Several threads at once: one has the plan's buffer, the others their own. Then without any buffer, as users ask for it.
+// Several threads at once: one has the plan's buffer, the others their own. Then without any, as users ask for it.
 TEST(FourStep, LongLine)
 {
     constexpr int n = 1 << 19;
@@ -104,7 +104,8 @@ TEST(FourStep, LongLine)
     int wrong[4] = {};
     std::thread threads[3];
     const auto four_step = [=](void* x) { return zqr_dft_r7v_xz_1d_via_2d_f(x, x, node, nullptr); };
-    for (int t = 0; t < 3; t++) threads[t] = std::thread([=, &wrong] { compute(12345 * (t + 1), four_step, &wrong[t]); });
+    for (int t = 0; t < 3; t++)
+        threads[t] = std::thread([=, &wrong] { compute(12345 * (t + 1), four_step, &wrong[t]); });
     for (auto& t : threads) t.join();
     DftiSetValue(h, DFTI_WORKSPACE, DFTI_AVOID);
     ASSERT_EQ(DftiCommitDescriptor(h), 0);

@@ -1,5 +1,5 @@
-// Small squares and cubes without scaling have a backend of their own. A scale sends the same transform to the main one:
-// the results must agree, and nothing between the arrays be written.
+// Small squares and cubes without scaling have a backend of their own. A scale sends the same transform to the main
+// one: the results must agree, and nothing between the arrays be written.
 #include "threads.h"
 #include <cmath>
 #include <gtest/gtest.h>
@@ -74,14 +74,15 @@ template <class T> std::vector<T> transformed(const Case& c, std::vector<T> x, d
 
 template <class T> void check(const Case& c)
 {
-    SCOPED_TRACE(testing::Message() << (sizeof(T) == 8 ? "double " : "single ") << (c.real ? "real " : "complex ") << c.n
-                                    << (c.rank == 3 ? " cube" : " square") << (c.in_place ? " in place" : "")
-                                    << (c.backward ? " backward" : "") << " batch " << c.batch << " threads " << c.threads);
+    SCOPED_TRACE(testing::Message() << (sizeof(T) == 8 ? "double " : "single ") << (c.real ? "real " : "complex ")
+                                    << c.n << (c.rank == 3 ? " cube" : " square") << (c.in_place ? " in place" : "")
+                                    << (c.backward ? " backward" : "") << " batch " << c.batch << " threads "
+                                    << c.threads);
     const Side side(c, c.real ? c.n / 2 + 1 : c.n, 1, true);
     std::vector<T> x(2 * (side.strides[0] + side.distance * c.batch + 2));
     for (T& v : x) v = 2.0 * rand() / RAND_MAX - 1;
     std::vector<T> own = transformed(c, x, 1), other = transformed(c, x, 0.5);
-    if (c.real && c.in_place && c.backward) {  // reals are fewer than the numbers of their spectrum: anything may follow
+    if (c.real && c.in_place && c.backward) {  // anything may follow the reals: they are fewer than their spectrum
         for (int line = 0; line < c.batch * (c.rank == 3 ? c.n * c.n : c.n); line++) {
             const int *s = side.strides, row = line % c.n, rest = line / c.n;
             const int at = c.rank == 2 ? rest * side.distance + row * s[1]

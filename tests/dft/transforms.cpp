@@ -245,8 +245,8 @@ Values spectra(const Case& c, const Data& known, int format, const Lengths& kept
     return v;
 }
 
-// Complex spectra can be asked for in another way: with a packed format, which they have not, and in place with the side
-// that is written as the input.
+// Complex spectra can be asked for in another way: with a packed format, which they have not, and in place with the
+// side that is written as the input.
 template <class T>
 void check_real(const Case& c, const Data& known, bool in_place, int format, bool backward, bool otherwise = false)
 {
@@ -308,17 +308,19 @@ void check_real(const Case& c, const Data& known, bool in_place, int format, boo
 
 const Case cases[] = {
     // A line of every kind: tiny, factored, prime, powers of two, long.
-    {{1}}, {{2}}, {{3}}, {{4}}, {{8}}, {{16}}, {{17}}, {{32}}, {{60}}, {{64}}, {{89}}, {{97}}, {{1000}}, {{1155}}, {{2048}}, {{5040}},
-    {{1}, 3}, {{7}, 1, spaced, spaced}, {{60}, 5}, {{60}, 5, spaced, dense}, {{60}, 5, dense, spaced}, {{1000}, 3, spaced, spaced},
-    {{12}, 21, interleaved, interleaved}, {{12}, 21, interleaved, dense}, {{40}, 9, dense, interleaved},
+    {{1}}, {{2}}, {{3}}, {{4}}, {{8}}, {{16}}, {{17}}, {{32}}, {{60}}, {{64}}, {{89}}, {{97}}, {{1000}}, {{1155}},
+    {{2048}}, {{5040}}, {{1}, 3}, {{7}, 1, spaced, spaced}, {{60}, 5}, {{60}, 5, spaced, dense},
+    {{60}, 5, dense, spaced}, {{1000}, 3, spaced, spaced}, {{12}, 21, interleaved, interleaved},
+    {{12}, 21, interleaved, dense}, {{40}, 9, dense, interleaved},
     {{60}, 128, interleaved, interleaved},  // neighbours a power of two apart
     {{60}, 2201},                           // more than fits into the cache
     // Planes and more
-    {{1, 64}}, {{64, 1}}, {{2, 3}}, {{16, 8}}, {{40, 36}}, {{5, 33}, 3}, {{33, 20}, 2, spaced, spaced}, {{20, 33}, 2, spaced, dense},
-    {{12, 18}, 7, interleaved, interleaved}, {{18, 12}, 7, interleaved, spaced}, {{18, 12}, 1, dense, turned}, {{9, 17}, 2, turned, dense},
+    {{1, 64}}, {{64, 1}}, {{2, 3}}, {{16, 8}}, {{40, 36}}, {{5, 33}, 3}, {{33, 20}, 2, spaced, spaced},
+    {{20, 33}, 2, spaced, dense}, {{12, 18}, 7, interleaved, interleaved}, {{18, 12}, 7, interleaved, spaced},
+    {{18, 12}, 1, dense, turned}, {{9, 17}, 2, turned, dense},
     {{100, 17}}, {{72, 9}, 2},  // long columns, one more than a block
-    {{8, 9, 10}}, {{10, 9, 8}, 2, spaced, spaced}, {{4, 6, 5}, 3, interleaved, interleaved}, {{4, 6, 5}, 2, dense, turned},
-    {{3, 4, 5, 6}, 2, spaced, dense}, {{2, 3, 1, 4, 2, 3, 2}, 2, dense, spaced},
+    {{8, 9, 10}}, {{10, 9, 8}, 2, spaced, spaced}, {{4, 6, 5}, 3, interleaved, interleaved},
+    {{4, 6, 5}, 2, dense, turned}, {{3, 4, 5, 6}, 2, spaced, dense}, {{2, 3, 1, 4, 2, 3, 2}, 2, dense, spaced},
     // Spectra in any order are in natural order when they are short.
     {{96}, 1, dense, dense, DFTI_BACKWARD_SCRAMBLED}, {{12, 10}, 1, dense, dense, DFTI_BACKWARD_SCRAMBLED},
 };
@@ -400,7 +402,8 @@ TEST(Transforms, Shared)
                         if (both) check_complex<float>(c, known, in_place, split, backward);
                     }
                     if (c.in == spaced) continue;
-                    check_real<double>(c, reals, in_place, line && in_place ? DFTI_PERM_FORMAT : DFTI_CCE_FORMAT, backward);
+                    const int format = line && in_place ? DFTI_PERM_FORMAT : DFTI_CCE_FORMAT;
+                    check_real<double>(c, reals, in_place, format, backward);
                     if (both) check_real<float>(c, reals, in_place, line ? DFTI_CCS_FORMAT : DFTI_CCE_FORMAT, backward);
                 }
             }

@@ -1,5 +1,5 @@
-// Single planes and cubes on several threads: each transforms some of the planes, or all of them one plane after the other;
-// then they share the lines across the planes. The backends behind this one are as fast on one thread.
+// Single planes and cubes on several threads: each transforms some of the planes, or all of them one plane after the
+// other; then they share the lines across the planes. The backends behind this one are as fast on one thread.
 #include "dft/backends/backend.h"
 #include "dft/backends/children.h"
 #include "dft/backends/lines.h"
@@ -65,18 +65,19 @@ template <class T, int domain, int rank> struct SharedArray {
 
     int build(DftNode* node)
     {
-        threads = std::min(node->thread_count, std::max(node->work_lengths[1].length, node->work_lengths[rank - 1].length));
+        const Iotensor& n = node->work_lengths;
+        threads = std::min(node->thread_count, std::max(n[1].length, n[rank - 1].length));
         if (rank == 2) {
             // Little data are left to one thread, or to those that are close to each other.
             constexpr int64_t share = 16384;
             const int64_t copies = node->placement == DFTI_INPLACE ? 1 : 2,
-                          bytes = copies * sizeof(T) * node->work_lengths[0].length * node->work_lengths[1].length;
+                          bytes = copies * sizeof(T) * n[0].length * n[1].length;
             const int close = ask(node->thread_services->group_threads);
             if (bytes <= close * share) threads = std::min(threads, bytes <= share ? 1 : close);
         }
         for (bool backward : {false, true}) fits[backward] = !real || fit(node, backward);
         if (real) {
-            if (const int status = create_child(&rows, node, DFTI_REAL, node->work_lengths[0].length)) return status;
+            if (const int status = create_child(&rows, node, DFTI_REAL, n[0].length)) return status;
             rows->packed_format = DFTI_PERM_FORMAT;
             if (const int status = commit_alone(rows)) return status;
         }
@@ -154,7 +155,8 @@ private:
         return status;
     }
 
-    // The reals of a row have room for all complex numbers but the last: those wait in `middle`, which has one for every row.
+    // The reals of a row have room for all complex numbers but the last: those wait in `middle`, which has one for
+    // every row, those of plane k from k * n1 on.
     int to_rows(const Team& team, const Cx<T>* in, Steps from, T* out, const Steps& to, Cx<T>* middle, void* work) const
     {
         DftNode *d0 = alone, *d1 = d0->next_dimension, *d2 = d1->next_dimension;
@@ -176,14 +178,17 @@ private:
             in = spectra;
             from = inside;
         }
+        const auto transform_last_column = [&](Cx<T>* last) {
+            return rank == 2 ? run_columns<T>(d1, true, in + half, from.row, last, 1, 1, work)
+                             : run_columns<T>(d1, true, last, 1, last, 1, 1, work);
+        };
         status |= team.each(rank == 2 ? 1 : d2->length, [&](int k, const Team& team) {
             const Cx<T>* plane = in + k * from.plane;
             Cx<T> *result = spectra + k * inside.plane, *last = middle + k * n1;
             const auto [i, columns] = team.part(half, together);
             Status status;
             status |= run_columns<T>(d1, true, plane + i, from.row, result + i, inside.row, columns, work);
-            status |= rank == 2 ? run_columns<T>(d1, true, plane + half, from.row, last, 1, team.leads(), work)
-                                : run_columns<T>(d1, true, last, 1, last, 1, team.leads(), work);
+            if (team.leads()) status |= transform_last_column(last);
             team.meet();
             const auto [j, count] = team.part(n1);
             const Lines<T> lines = {out + k * to.plane + j * to.row, d0->length, 1, to.row};

@@ -23,8 +23,8 @@ template <class T, int domain> struct Bluestein {
         const Iotensor& d = node->work_lengths;
         return node->precision == precision_of<T> && node->forward_domain == domain &&
                node->complex_storage == DFTI_COMPLEX_COMPLEX && node->ordering == DFTI_ORDERED &&
-               node->number_of_transforms == 1 && node->forward_scale == 1 && node->backward_scale == 1 && d.rank == 1 &&
-               d[0].in_stride == 1 && d[0].out_stride == 1 && (d[0].length & (d[0].length - 1)) &&
+               node->number_of_transforms == 1 && node->forward_scale == 1 && node->backward_scale == 1 &&
+               d.rank == 1 && d[0].in_stride == 1 && d[0].out_stride == 1 && (d[0].length & (d[0].length - 1)) &&
                !(real && is_short_order(spectrum_format(node)));
     }
     static bool is_short_order(int format) { return format == DFTI_PACK_FORMAT || format == DFTI_PERM_FORMAT; }

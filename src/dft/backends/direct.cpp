@@ -37,9 +37,9 @@ int install(DftNode* node, ComputeEntry forward, ComputeEntry backward)
 // Lengths with a codelet. The node keeps nothing, not even the record.
 template <class T, int... lengths> int commit_codelet(const BackendRecord*, DftNode* node)
 {
-    if (!is_contiguous_line<T>(node) || node->forward_scale != 1 || node->backward_scale != 1) return backend_declines_too;
     const int n = node->work_lengths[0].length;
-    if (((n != lengths) && ...)) return backend_declines_too;
+    const bool scaled = node->forward_scale != 1 || node->backward_scale != 1;
+    if (!is_contiguous_line<T>(node) || scaled || ((n != lengths) && ...)) return backend_declines_too;
     node->uncommit(node);
     for (bool backward : {false, true}) node->kernels[complex_kind<T>][backward] = line_kernel<T>(n, backward, false);
     return install(node, line_entry<T, false>(node), line_entry<T, true>(node));

@@ -31,7 +31,7 @@ template <class T>
 int transform_real_plane_back(const Cx<T>* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride,
                               const int* out_dist, DftNode*, void* work);
 
-// The second dimension of planes whose rows are packed spectra: complex columns of pairs of reals. `block` is not needed.
+// The second dimension of planes whose rows are packed spectra: complex columns of pairs of reals, without the `block`.
 template <class T, bool complex_source>
 int transform_pairs_at(const T* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride,
                        const int* out_dist, DftNode*, DimensionKernel, void* block, void* work, int in_first,

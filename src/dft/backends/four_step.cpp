@@ -1,6 +1,6 @@
 // Long complex lines as matrices: n = n1 n2 points are n1 rows of n2. Transform the columns, turn element (i, c) by
-// exp(-2 pi i / n * i c), transform the rows, and read the result down the columns. Memory is then crossed twice, however
-// many factors n has.
+// exp(-2 pi i / n * i c), transform the rows, and read the result down the columns. Memory is then crossed twice,
+// however many factors n has.
 #include "common/simd.h"
 #include "dft/backends/children.h"
 #include "dft/backends/chirp.h"
@@ -27,7 +27,8 @@ template <class T> struct FourStepPlan {
     int lock, busy;      // of the shared buffer
     Cx<T>* buffer;       // n1 rows
 
-    // exp(-i pi m^2 / (2 n)), the same for -m. Two of them make each twiddle factor: 4 i c = 2 ((c + i)^2 - (c - i)^2) / 2.
+    // exp(-i pi m^2 / (2 n)), the same for -m. Two of them make each twiddle factor:
+    // 4 i c = 2 ((c + i)^2 - (c - i)^2) / 2.
     const Cx<T>* chirp() const { return table + mirrored; }
 };
 static_assert(sizeof(FourStepPlan<double>) == 44);
@@ -219,7 +220,8 @@ template <class T, bool backward> int transform_matrix(void* in, void* out, DftN
     const int n1 = plan->n1, n2 = plan->n2, direction = backward ? -1 : 1;
     auto *from = (Cx<T>*)in, *to = (Cx<T>*)out;
     DftNode *child1 = plan->child1, *child2 = plan->child2;
-    const DimensionKernel kernel1 = child1->kernels[complex_kind<T>][backward], kernel2 = child2->kernels[complex_kind<T>][backward];
+    const DimensionKernel kernel1 = child1->kernels[complex_kind<T>][backward],
+                          kernel2 = child2->kernels[complex_kind<T>][backward];
     const T scale = commit_scale<T, backward>(node);
 
     const Scratch<char> work(std::max(child1->dimension_work_size, child2->dimension_work_size));

@@ -24,8 +24,8 @@ template <class T> struct Lines {
     bool interleaved() const { return abs(dist) < abs(stride); }
 };
 
-// Whether a line fits into the first-level cache. Neighbours share its cache lines, which must last until all of them are
-// done; a large power of two between them gives them few places.
+// Whether a line fits into the first-level cache. Neighbours share its cache lines, which must last until all of them
+// are done; a large power of two between them gives them few places.
 template <class T> bool stays_cached(const Lines<T>& line)
 {
     constexpr unsigned ways = 8, way = 4096;
@@ -37,8 +37,8 @@ template <class T> bool stays_cached(const Lines<T>& line)
 // in the cache.
 inline uint64_t line_pitch(uint64_t bytes) { return (bytes + 127) / 128 * 128 + 64; }
 
-// Runs a dimension's kernel on lines of n numbers. Kernels want contiguous lines, but the codelet behind one takes any, as
-// many at once as fill a register.
+// Runs a dimension's kernel on lines of n numbers. Kernels want contiguous lines, but the codelet behind one takes any,
+// as many at once as fill a register.
 template <class In, class Out> class LineKernel {
     using T = Real<Out>;
     DimensionKernel kernel;
@@ -80,9 +80,10 @@ public:
             if (!rows) return DFTI_MEMORY_ERROR;
             const bool far = uint64_t(from.n) * abs(from.stride) * sizeof(In) > 1 << 19;
             for (int v = 0; v < count;) {
-                const int rest = count - v, m = std::min(block, rest == block + 1 ? block - 1 : rest);  // never one alone
-                transform_columns<T>(from.n, {from[v], from.stride, 1}, {to[v], to.stride, 1}, m, backward, scale, roots,
-                                     rows, far && m < rest);
+                const int rest = count - v;
+                const int m = std::min(block, rest == block + 1 ? block - 1 : rest);  // never one alone
+                transform_columns<T>(from.n, {from[v], from.stride, 1}, {to[v], to.stride, 1}, m, backward, scale,
+                                     roots, rows, far && m < rest);
                 v += m;
             }
         }
@@ -128,9 +129,9 @@ public:
     }
 };
 
-// Transforms `count` lines. Those that the kernel can't take go through rows of their own, a block at a time, and no line
-// of a block is written before all are read. In and Out may differ: a real line of n numbers becomes a complex one of
-// n / 2 + 1, or the reverse.
+// Transforms `count` lines. Those that the kernel can't take go through rows of their own, a block at a time, and no
+// line of a block is written before all are read. In and Out may differ: a real line of n numbers becomes a complex one
+// of n / 2 + 1, or the reverse.
 template <class In, class Out>
 int run_lines(Lines<const In> from, Lines<Out> to, int count, const LineKernel<In, Out>& transform)
 {
@@ -194,8 +195,8 @@ struct Level {
 };
 
 // A transform along several levels, the innermost first. All inner levels of one position are finished before the next
-// one is begun: their data are still in the cache. The innermost kernel reads the input and writes the output, the others
-// work in the output.
+// one is begun: their data are still in the cache. The innermost kernel reads the input and writes the output, the
+// others work in the output.
 template <class In, class Out> class Levels {
     Level level[8] = {};
     int levels = 0, first = 0;

@@ -56,14 +56,15 @@ int compute_complex(DftNode* node, void* a1, void* a2, void* a3, void* a4)
     void* out = !out_of_place ? in : split ? (void*)split_out : (Cx<T>*)a2 + to;
 
     if (node->flags & direct_call) return node->kernels[complex_kind<T>][backward](in, out, node, work);
-    if (node->thread_count == 1 || split) return transform_complex<T, backward, !out_of_place>(node, in, out, count, work);
+    if (node->thread_count == 1 || split)
+        return transform_complex<T, backward, !out_of_place>(node, in, out, count, work);
     if (const auto parallel = (DimensionKernel)node->parallel_entries[wide][backward]; !md && count == 1 && parallel) {
         return node->four_step_plan ? parallel(in, out, node, work) : DFTI_ZQR_INTERNAL_ERROR;
     }
     return run<out_of_place>(threaded_complex[wide][backward], node, in, out, work);
 }
 
-// Single contiguous lines whose kernel wants no work memory. Offsets would delay short ones by a twentieth of their time.
+// Single contiguous lines whose kernel wants no work memory. Offsets would cost short ones a twentieth of their time.
 template <class T, bool backward, bool shifted> int call_kernel(DftNode* node, void* a1, void* a2, void*, void*)
 {
     Cx<T>* const in = (Cx<T>*)a1 + (shifted ? node->input_offset : 0);

@@ -65,7 +65,9 @@ template <class T> void scale_split(int n, T factor, T* re, T* im)
 } // namespace
 
 #define EXPORT(name, ...) ZQR_EXPORT_AS(zqr_dft_r7v_##name, __VA_ARGS__)
-#define MOVES(kind, ...) EXPORT(gather_##kind, gather_lines<__VA_ARGS__>) EXPORT(scatter_##kind, scatter_lines<__VA_ARGS__>)
+#define MOVES(kind, ...)                                                     \
+    EXPORT(gather_##kind, gather_lines<__VA_ARGS__>)                         \
+    EXPORT(scatter_##kind, scatter_lines<__VA_ARGS__>)
 MOVES(s_s, float) MOVES(d_d, double) MOVES(c_c, Cx<float>) MOVES(z_z, Cx<double>)
 MOVES(s_c, Cx<float>, float) MOVES(d_z, Cx<double>, double)
 EXPORT(gather_ss_ss, gather_split<float>) EXPORT(scatter_ss_ss, scatter_split<float>)
@@ -90,8 +92,10 @@ ROWS(s, 1, Cx<float>, float) TO_16(ROWS, s, Cx<float>, float)
 ROWS(d, 1, Cx<double>, double) TO_8(ROWS, d, Cx<double>, double)
 TO_16(SPLIT, ss, float) TO_8(SPLIT, dd, double)
 
-EXPORT(dft_scopy, copy<float>) EXPORT(dft_dcopy, copy<double>) EXPORT(dft_ccopy, copy<Cx<float>>) EXPORT(dft_zcopy, copy<Cx<double>>)
-EXPORT(dft_sscal, scale_vector<float>) EXPORT(dft_dscal, scale_vector<double>) EXPORT(dft_csscal, scale_vector<Cx<float>>) EXPORT(dft_zdscal, scale_vector<Cx<double>>)
+EXPORT(dft_scopy, copy<float>) EXPORT(dft_dcopy, copy<double>)
+EXPORT(dft_ccopy, copy<Cx<float>>) EXPORT(dft_zcopy, copy<Cx<double>>)
+EXPORT(dft_sscal, scale_vector<float>) EXPORT(dft_dscal, scale_vector<double>)
+EXPORT(dft_csscal, scale_vector<Cx<float>>) EXPORT(dft_zdscal, scale_vector<Cx<double>>)
 EXPORT(scal_ss, scale_split<float>) EXPORT(scal_dd, scale_split<double>)
 
 } // namespace zqr::dft

@@ -1,5 +1,5 @@
-// Parts of a transform that a thread layer gives to its threads: lines of one dimension, and planes or lines of an array
-// of any rank. Scalars come by address; a pass reports through a status word.
+// Parts of a transform that a thread layer gives to its threads: lines of one dimension, and planes or lines of an
+// array of any rank. Scalars come by address; a pass reports through a status word.
 #include "dft/backends/drivers.h"
 #include "dft/backends/lines.h"
 #include "dft/backends/plan_kernels.h"
@@ -13,26 +13,45 @@ int all(const DftNode* d) { return d->length; }
 
 using Extent = int(const DftNode*);
 
-template <class In, Extent read, class Out, Extent written>
-int lines_out(const In* in, Out* out, const int* in_stride, const int* in_dist, const int* out_stride,
-              const int* out_dist, const int* count, DimensionKernel kernel, DftNode* d, int* status, void* work)
+// What a kernel reads and writes of a line, and of how many elements.
+template <class From, Extent from_length, class To, Extent to_length> struct Kind {
+    using In = From;
+    using Out = To;
+
+    static int run(DftNode* d, const In* in, int in_stride, int in_dist, Out* out, int out_stride, int out_dist,
+                   int count, DimensionKernel kernel, void* work)
+    {
+        return run_lines<In, Out>({in, from_length(d), in_stride, in_dist}, {out, to_length(d), out_stride, out_dist},
+                                  count, kernel, d, work);
+    }
+    static int written(const DftNode* d) { return to_length(d); }
+};
+template <class T> using Same = Kind<T, all, T, all>;
+template <class T> using ToPacked = Kind<T, all, T, spectrum_length>;
+template <class T> using FromPacked = Kind<T, spectrum_length, T, all>;
+template <class T> using ToComplex = Kind<T, all, Cx<T>, half_length>;
+template <class T> using FromComplex = Kind<Cx<T>, half_length, T, all>;
+
+template <class K>
+int lines_out(const typename K::In* in, typename K::Out* out, const int* in_stride, const int* in_dist,
+              const int* out_stride, const int* out_dist, const int* count, DimensionKernel kernel, DftNode* d,
+              int* status, void* work)
 {
-    return *status = run_lines<In, Out>({in, read(d), *in_stride, *in_dist}, {out, written(d), *out_stride, *out_dist},
-                                        *count, kernel, d, work);
+    return *status = K::run(d, in, *in_stride, *in_dist, out, *out_stride, *out_dist, *count, kernel, work);
 }
 
-template <class T, Extent read, Extent written>
-int lines(T* data, const int* stride, const int* dist, const int* count, DimensionKernel kernel, DftNode* d,
-          int* status, void* work)
+template <class K>
+int lines(typename K::In* data, const int* stride, const int* dist, const int* count, DimensionKernel kernel,
+          DftNode* d, int* status, void* work)
 {
-    return lines_out<T, read, T, written>(data, data, stride, dist, stride, dist, count, kernel, d, status, work);
+    return *status = K::run(d, data, *stride, *dist, data, *stride, *dist, *count, kernel, work);
 }
 
 template <class T>
 int second_lines(T* data, const int* dist, const int* stride, const int* count, DimensionKernel kernel, DftNode* first,
                  int* status, void* work)
 {
-    return lines<T, all, all>(data, stride, dist, count, kernel, first->next_dimension, status, work);
+    return lines<Same<T>>(data, stride, dist, count, kernel, first->next_dimension, status, work);
 }
 
 // The second dimension of real rows whose spectra are packed: complex lines in pairs of reals.
@@ -40,8 +59,8 @@ template <class T>
 int second_pairs(T* data, const int* dist, const int* stride, const int* count, DimensionKernel kernel, DftNode* first,
                  int* status, void* work)
 {
-    return *status = transform_pairs_at<T, false>(data, data, dist, stride, dist, stride, first, kernel, nullptr, work, 0,
-                                                  0, *count);
+    return *status = transform_pairs_at<T, false>(data, data, dist, stride, dist, stride, first, kernel, nullptr, work,
+                                                  0, 0, *count);
 }
 template <class In, class T>
 int second_pairs_out(const In* in, T* out, const int* count, DimensionKernel kernel, DftNode* first, int* status,
@@ -53,48 +72,46 @@ int second_pairs_out(const In* in, T* out, const int* count, DimensionKernel ker
                                                            nullptr, work, 0, 0, *count);
 }
 
-// ---- Blocks of lines. The block exponent and the buffer are the callers' old concern.
+// ---- Blocks of lines. Callers still pass a buffer and the exponent of a block's size, which are not needed.
 
-template <class In, Extent read, class Out, Extent written>
-int block_out(const In* in, int in_stride, Out* out, int out_stride, DimensionKernel kernel, DftNode* d, int count,
-              int in_dist, int out_dist, void*, int, void* work)
+template <class K>
+int block_out(const typename K::In* in, int in_stride, typename K::Out* out, int out_stride, DimensionKernel kernel,
+              DftNode* d, int count, int in_dist, int out_dist, void*, int, void* work)
 {
-    return run_lines<In, Out>({in, read(d), in_stride, in_dist}, {out, written(d), out_stride, out_dist}, count, kernel,
-                              d, work);
+    return K::run(d, in, in_stride, in_dist, out, out_stride, out_dist, count, kernel, work);
 }
 
 template <class T>
 int block(T* data, int stride, DimensionKernel kernel, DftNode* d, int count, int dist, void*, int, void* work)
 {
-    return block_out<T, all, T, all>(data, stride, data, stride, kernel, d, count, dist, dist, nullptr, 0, work);
+    return Same<T>::run(d, data, stride, dist, data, stride, dist, count, kernel, work);
 }
 
 template <class T>
 int block_side_by_side(const T* in, T* out, int in_stride, int out_stride, DimensionKernel kernel, DftNode* d,
                        int count, int in_dist, void*, int, void* work)
 {
-    return block_out<T, all, T, all>(in, in_stride, out, out_stride, kernel, d, count, in_dist, 1, nullptr, 0, work);
+    return Same<T>::run(d, in, in_stride, in_dist, out, out_stride, 1, count, kernel, work);
 }
 
 template <class T> int batch(DftNode* d, T* data, DimensionKernel kernel, int count, void* work)
 {
-    return block(data, d->in_stride, kernel, d, count, d->input_distance, nullptr, 0, work);
+    const int stride = d->in_stride, dist = d->input_distance;
+    return Same<T>::run(d, data, stride, dist, data, stride, dist, count, kernel, work);
 }
 
-// A whole batch. In place both sides have the strides of the input, each in its own unit, and a result may lie on a later
-// line: all are computed before any is written.
-template <class In, Extent read, class Out, Extent written>
-int batch_out(DftNode* d, const In* in, Out* out, DimensionKernel kernel, int count, void* work)
+// A whole batch. In place both sides have the strides of the input, each in its own unit, and a result may lie on a
+// later line: all are computed before any is written.
+template <class K>
+int batch_out(DftNode* d, const typename K::In* in, typename K::Out* out, DimensionKernel kernel, int count, void* work)
 {
-    const int is = d->in_stride, id = d->input_distance, n = written(d);
-    if (d->placement == DFTI_NOT_INPLACE) {
-        return block_out<In, read, Out, written>(in, is, out, d->out_stride, kernel, d, count, id, d->output_distance,
-                                                 nullptr, 0, work);
-    }
-    const Scratch<Out> rows(uint64_t(n) * std::max(count, 0));
+    const int stride = d->in_stride, dist = d->input_distance, n = K::written(d);
+    if (d->placement == DFTI_NOT_INPLACE)
+        return K::run(d, in, stride, dist, out, d->out_stride, d->output_distance, count, kernel, work);
+    const Scratch<typename K::Out> rows(uint64_t(n) * std::max(count, 0));
     if (!rows) return DFTI_MEMORY_ERROR;
-    const int status = block_out<In, read, Out, written>(in, is, rows, 1, kernel, d, count, id, n, nullptr, 0, work);
-    if (!status) scatter_lines(n, count, +rows, n, out, is, id);
+    const int status = K::run(d, in, stride, dist, rows, 1, n, count, kernel, work);
+    if (!status) scatter_lines(n, count, +rows, n, out, stride, dist);
     return status;
 }
 
@@ -103,13 +120,13 @@ template <class T>
 int packed_block(const T* in, int in_stride, T* out, int out_stride, DimensionKernel kernel, DftNode* d, int count,
                  int in_dist, int out_dist, int direction, void*, int, void* work)
 {
-    const auto run = direction ? block_out<T, spectrum_length, T, all> : block_out<T, all, T, spectrum_length>;
-    return run(in, in_stride, out, out_stride, kernel, d, count, in_dist, out_dist, nullptr, 0, work);
+    const auto run = direction ? FromPacked<T>::run : ToPacked<T>::run;
+    return run(d, in, in_stride, in_dist, out, out_stride, out_dist, count, kernel, work);
 }
 template <class T>
 int packed_batch(DftNode* d, const T* in, T* out, DimensionKernel kernel, int direction, int count, void* work)
 {
-    const auto run = direction ? batch_out<T, spectrum_length, T, all> : batch_out<T, all, T, spectrum_length>;
+    const auto run = direction ? batch_out<FromPacked<T>> : batch_out<ToPacked<T>>;
     return run(d, in, out, kernel, count, work);
 }
 
@@ -195,33 +212,33 @@ int array_lines(T* data, const Share* share, const int* k, DftNode* head, Dimens
 #define EXPORT(name, ...) ZQR_EXPORT_AS(zqr_dft_r7v_##name, __VA_ARGS__)
 
 #define COMPLEX(t, T)                                                  \
-    EXPORT(t##2_c_dft, lines<T, all, all>)                             \
+    EXPORT(t##2_c_dft, lines<Same<T>>)                                 \
     EXPORT(t##2_r_dft, second_lines<T>)                                \
-    EXPORT(t##2_c_out_dft, lines_out<T, all, T, all>)                  \
+    EXPORT(t##2_c_out_dft, lines_out<Same<T>>)                         \
     EXPORT(t##2_nd_par, planes<T>)                                     \
     EXPORT(t##2_nd_out_par, planes_out<T>)                             \
     EXPORT(t##1_nd_par, array_lines<T, &DftNode::in_stride, all>)      \
     EXPORT(t##1_nd_out_par, array_lines<T, &DftNode::out_stride, all>) \
     EXPORT(x##t##dft1d_copy, block<T>)                                 \
-    EXPORT(x##t##dft1d_out_copy, block_out<T, all, T, all>)            \
+    EXPORT(x##t##dft1d_out_copy, block_out<Same<T>>)                   \
     EXPORT(x##t##dft_mult, batch<T>)                                   \
-    EXPORT(x##t##dft_out_mult, batch_out<T, all, T, all>)
+    EXPORT(x##t##dft_out_mult, batch_out<Same<T>>)
 COMPLEX(c, Cx<float>) COMPLEX(z, Cx<double>)
 
 // Real lines: r and c are the letters of the real and the complex type.
 #define REAL(r, c, T)                                                                    \
-    EXPORT(r##c##2_c_dft, lines<T, all, spectrum_length>)                                \
-    EXPORT(c##r##2_c_dft, lines<T, spectrum_length, all>)                                \
-    EXPORT(c##c##r##2_c_dft, lines<T, all, all>)                                         \
-    EXPORT(r##r##c##2_c_out_dft, lines_out<T, all, Cx<T>, half_length>)                  \
+    EXPORT(r##c##2_c_dft, lines<ToPacked<T>>)                                            \
+    EXPORT(c##r##2_c_dft, lines<FromPacked<T>>)                                          \
+    EXPORT(c##c##r##2_c_dft, lines<Same<T>>)                                             \
+    EXPORT(r##r##c##2_c_out_dft, lines_out<ToComplex<T>>)                                \
     EXPORT(r##c##2_r_dft, second_pairs<T>)                                               \
     EXPORT(c##r##2_r_dft, second_pairs<T>)                                               \
     EXPORT(c##r##2_r_out_dft, second_pairs_out<T, T>)                                    \
     EXPORT(c##c##r##2_r_out_dft, second_pairs_out<Cx<T>, T>)                             \
-    EXPORT(x##r##c##dft_out_mult, batch_out<T, all, Cx<T>, half_length>)                 \
-    EXPORT(x##c##r##dft_out_mult, batch_out<Cx<T>, half_length, T, all>)                 \
-    EXPORT(x##r##c##dft1d_out_copy, block_out<T, all, Cx<T>, half_length>)               \
-    EXPORT(x##c##r##dft1d_out_copy, block_out<Cx<T>, half_length, T, all>)               \
+    EXPORT(x##r##c##dft_out_mult, batch_out<ToComplex<T>>)                               \
+    EXPORT(x##c##r##dft_out_mult, batch_out<FromComplex<T>>)                             \
+    EXPORT(x##r##c##dft1d_out_copy, block_out<ToComplex<T>>)                             \
+    EXPORT(x##c##r##dft1d_out_copy, block_out<FromComplex<T>>)                           \
     EXPORT(x##c##r##dft1d_copy, block_side_by_side<Cx<T>>)                               \
     EXPORT(x##r##dft_out_mult, packed_batch<T>)                                          \
     EXPORT(x##r##dft1d_out_copy, packed_block<T>)                                        \

@@ -56,7 +56,8 @@ template <class T, bool backward> int real_kernel(void* in, void* out, DftNode* 
 {
     constexpr bool wide = sizeof(T) == 8;
     const bool perm = backward && reads_perm(d);
-    const RealPrimitive primitive = perm ? real_primitives[wide][perm_order][backward] : d->real_primitives[wide][backward];
+    const RealPrimitive primitive =
+        perm ? real_primitives[wide][perm_order][backward] : d->real_primitives[wide][backward];
     const int status = primitive(in, out, d->*plan_kinds[real_plan][wide].slot, work);
     T* x = (T*)out;
     if (backward) clear_rest(d, in, x);

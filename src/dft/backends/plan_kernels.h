@@ -27,7 +27,7 @@ inline bool is_ccs(const DftNode* d) { return spectrum_format(d) == DFTI_CCS_FOR
 inline int half_length(const DftNode* d) { return d->length / 2 + 1; }
 inline int spectrum_length(const DftNode* d) { return is_ccs(d) ? 2 * half_length(d) : d->length; }
 
-// Where the parts of a packed spectrum lie: the first complex number of both parts, and the last real one of an even length.
+// Where the parts of a packed spectrum lie: the first number with both parts, and the last real one of an even length.
 struct PackedOrder {
     int pairs, middle;
 

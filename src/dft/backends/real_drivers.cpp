@@ -204,7 +204,8 @@ int packed_plane(const T* in, T* out, const int* in_stride, const int* in_dist, 
         return packed_lines<T, is_backward>(node, in, *in_stride, *in_dist, out, *out_stride, *out_dist, 1, work);
     }
     if (!is_backward) {
-        const int status = packed_lines<T, false>(node, in, *in_stride, *in_dist, out, *out_stride, *out_dist, rows, work);
+        const int status =
+            packed_lines<T, false>(node, in, *in_stride, *in_dist, out, *out_stride, *out_dist, rows, work);
         return status ? status
                       : transform_columns<T, false>(out, packed, *out_stride, *out_dist, out, packed, *out_stride,
                                                     *out_dist, node, work);
@@ -245,15 +246,15 @@ template <class T> int transform_real_back(DftNode* node, const Cx<T>* in, T* ou
     const int rank = node->work_rank, m = half_length(node);
     const Side from = Side::spectrum(node, true), to = Side::reals(node, true);
     const bool in_place = node->placement == DFTI_INPLACE;
-    if (in_place ? (void*)in == out && lines_coincide(to, from, rank, count) : rank == 1) {
-        int status = 0;
-        if (rank > 1)
-            status = pass(node, rank, in, m, from, (Cx<T>*)in, m, from, count, nullptr, complex_backward<T>, work);
-        return status ? status : backward_lines(node, rank, in, from, out, to, count, work);
+    const bool line_by_line = in_place ? (void*)in == out && lines_coincide(to, from, rank, count) : rank == 1;
+    if (!line_by_line) {
+        const bool arrays_interleave = in_place || abs(from.dist) < abs(from.stride[0]);
+        return backward_arrays(node, rank, in, from, out, to, count, arrays_interleave ? count : 1, work);
     }
-    // One array at a time, unless the arrays of the batch overlap or interleave.
-    const int at_once = in_place || abs(from.dist) < abs(from.stride[0]) ? count : 1;
-    return backward_arrays(node, rank, in, from, out, to, count, at_once, work);
+    int status = 0;
+    if (rank > 1)
+        status = pass(node, rank, in, m, from, (Cx<T>*)in, m, from, count, nullptr, complex_backward<T>, work);
+    return status ? status : backward_lines(node, rank, in, from, out, to, count, work);
 }
 
 template <class T>

@@ -1,6 +1,6 @@
-// Long real lines on several threads, or longer than the main backend takes. The n = n1 n2 numbers are a matrix of n2 rows.
-// Its columns are real lines; number f of all their spectra, turned by exp(-2 pi i f t / n) in column t, is a complex line,
-// whose spectrum is every n2-th number of the result from number f on.
+// Long real lines on several threads, or longer than the main backend takes. The n = n1 n2 numbers are a matrix of n2
+// rows. Its columns are real lines; number f of all their spectra, turned by exp(-2 pi i f t / n) in column t, is a
+// complex line, whose spectrum is every n2-th number of the result from number f on.
 #include "dft/backends/backend.h"
 #include "dft/backends/children.h"
 #include "dft/backends/chirp.h"
@@ -100,20 +100,23 @@ template <class T> struct RealLine {
 private:
     static constexpr int together = 128 / sizeof(Cx<T>);
 
-    // This thread's part of the complex lines, between the rows and half of the spectrum.
+    // Between number f of the columns' spectra and a line of the result's numbers f, f + n2 ...
+    template <bool backward> int transform_row(int f, Cx<T>* spectra, Cx<T>* line, void* work) const
+    {
+        Cx<T>* row = spectra + f * pitch;
+        if (!backward) turn<false>(f, row, line);
+        const int status = rows->kernels[complex_kind<T>][backward](line, line, rows, work);
+        if (backward) turn<true>(f, line, row);
+        return status;
+    }
+
+    // This thread's part of the lines.
     template <bool backward> int transform_rows(const Team& team, Cx<T>* y, bool perm, Cx<T>* spectra, void* work) const
     {
         const int block = std::clamp((1 << 18) / pitch, 1, together);
-        const Scratch<Cx<T>> lines(uint64_t(std::max(block, 2)) * pitch);
+        const Scratch<Cx<T>> lines(uint64_t(block) * pitch);
         if (!lines) return DFTI_MEMORY_ERROR;
         int status = 0;
-        const auto transform = [&](int f, Cx<T>* line) {
-            Cx<T>* row = spectra + f * pitch;
-            if (!backward) turn<false>(f, row, line);
-            if (!status) status = rows->kernels[complex_kind<T>][backward](line, line, rows, work);
-            if (backward) turn<true>(f, line, row);
-        };
-
         const auto [first, count] = team.part(half - 1, together);
         for (int f = first + 1; f <= first + count && !status; f += block) {
             const int m = std::min(block, first + count + 1 - f);
@@ -129,7 +132,8 @@ private:
                 gather_lines(mirrored, m, lines + direct, pitch, other, -n2, -1);
                 conjugate();
             }
-            for (int r = 0; r < m; r++) transform(f + r, lines + r * pitch);
+            for (int r = 0; r < m && !status; r++)
+                status = transform_row<backward>(f + r, spectra, lines + r * pitch, work);
             if (!backward) {
                 conjugate();
                 scatter_lines(direct, m, +lines, pitch, y + f, n2, 1);
@@ -137,25 +141,31 @@ private:
             }
         }
 
-        // The first and the last line are real, and have the real numbers of the spectrum.
-        if (!team.leads() || status) return status;
+        return team.leads() && !status ? transform_outer_rows<backward>(y, perm, spectra, work) : status;
+    }
+
+    // The first line and the last, numbers 0 and half: theirs are the real numbers of the spectrum, 0 and n / 2.
+    template <bool backward> int transform_outer_rows(Cx<T>* y, bool perm, Cx<T>* spectra, void* work) const
+    {
+        const Scratch<Cx<T>> lines(uint64_t(2) * pitch);
+        if (!lines) return DFTI_MEMORY_ERROR;
+        Cx<T> *const first = lines, *const last = lines + pitch;
         T& middle = perm ? y[0].im : y[n / 2].re;
-        for (int f : {0, half}) {
-            Cx<T>* const line = lines + (f ? pitch : 0);
-            if (backward) for (int k = 0; k < n1; k++) {
-                const int i = f + k * n2;
-                line[k] = i == 0 ? Cx<T>(y[0].re) : 2 * i == n ? Cx<T>(middle) : 2 * i < n ? y[i] : conj(y[n - i]);
-            }
-            transform(f, line);
-        }
-        if (!backward) {
-            for (int f : {0, half}) for (int i = f; 2 * i < n; i += n2) y[i] = lines[(f ? pitch : 0) + i / n2];
-            const T last = n1 % 2 ? lines[pitch + n1 / 2].re : lines[n1 / 2].re;
-            y[0].im = 0;
-            if (!perm) y[n / 2].im = 0;
-            middle = last;
-        }
-        return status;
+        const auto number = [=, this](int i) {
+            return i == 0 ? Cx<T>(y[0].re) : 2 * i == n ? Cx<T>(middle) : 2 * i < n ? y[i] : conj(y[n - i]);
+        };
+        for (int k = 0; backward && k < n1; k++) first[k] = number(k * n2), last[k] = number(half + k * n2);
+        int status = transform_row<backward>(0, spectra, first, work);
+        if (!status) status = transform_row<backward>(half, spectra, last, work);
+        if (backward || status) return status;
+
+        for (int k = 0; 2 * k < n1; k++) y[k * n2] = first[k];
+        for (int k = 0; 2 * k + 1 < n1; k++) y[half + k * n2] = last[k];
+        const T real = (n1 % 2 ? last : first)[n1 / 2].re;
+        y[0].im = 0;
+        if (!perm) y[n / 2].im = 0;
+        middle = real;
+        return 0;
     }
 
     template <bool backward> void turn(int f, const Cx<T>* from, Cx<T>* to) const

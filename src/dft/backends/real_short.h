@@ -74,7 +74,7 @@ template <class T, int n> int backward_line(void* in, void* out, DftNode* d, voi
 template <class T, bool backward> DimensionKernel short_kernel(int n)
 {
     static constexpr auto of_pairs = []<int... i>(std::integer_sequence<int, i...>) {
-        return std::array<DimensionKernel, sizeof...(i)>{backward ? backward_line<T, 2 * i + 2> : forward_line<T, 2 * i + 2>...};
+        return std::array{DimensionKernel(backward ? backward_line<T, 2 * i + 2> : forward_line<T, 2 * i + 2>)...};
     }(std::make_integer_sequence<int, longest / 2>{});
     return n % 2 || n > longest ? nullptr : of_pairs[n / 2 - 1];
 }

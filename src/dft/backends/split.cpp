@@ -1,6 +1,6 @@
-// Complex data in two arrays. Transforms of several dimensions are lines along each; lines in a batch of several levels are
-// a loop over the outermost one. Both have children that are offered the same backends again, until lines in an ordinary
-// batch are left: threads share those.
+// Complex data in two arrays. Transforms of several dimensions are lines along each; lines in a batch of several levels
+// are a loop over the outermost one. Both have children that are offered the same backends again, until lines in an
+// ordinary batch are left: threads share those.
 #include "dft/backends/backend.h"
 #include "dft/backends/children.h"
 #include "dft/backends/drivers.h"
@@ -149,7 +149,8 @@ template <class T> struct SplitBatch {
             T *in[] = {(T*)a1 + from, (T*)a2 + from},
               *out[] = {(T*)(out_of_place ? a3 : a1) + to, (T*)(out_of_place ? a4 : a2) + to};
             const Scratch<char> work(alone->work_size);
-            return work ? transform_complex<T, backward, !out_of_place>(alone, in, out, count, work) : DFTI_MEMORY_ERROR;
+            const auto transform = transform_complex<T, backward, !out_of_place>;
+            return work ? transform(alone, in, out, count, work) : DFTI_MEMORY_ERROR;
         });
     }
 };

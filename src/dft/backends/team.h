@@ -63,8 +63,8 @@ public:
         return {first, std::min(n - first, (each + (thread < more)) * block)};
     }
 
-    // Calls job(i, team) for each of n jobs: every thread does some of them alone, or all work on one after the other if
-    // there are fewer jobs than threads.
+    // Calls job(i, team) for each of n jobs: every thread does some of them alone, or all work on one after the other
+    // if there are fewer jobs than threads.
     template <class Job> int each(int n, Job job) const
     {
         const bool together = n < threads;

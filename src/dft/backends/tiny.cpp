@@ -57,7 +57,8 @@ public:
             copy_rows<Cx<T>>(n, n, rows, n, out.data + j * out.row, out.plane);
         }
         for (int p = 0; p < planes; p++) {
-            if (!far) transform({in.data + p * in.plane, n, 1, in.row}, {out.data + p * out.plane, n, 1, out.row}, 0, n);
+            if (!far)
+                transform({in.data + p * in.plane, n, 1, in.row}, {out.data + p * out.plane, n, 1, out.row}, 0, n);
             second_dimension(out, out, p, n);
         }
         if (!far) third_dimension(out, out, n);

@@ -72,22 +72,25 @@ int create(DftNode** handle, int precision, int domain, int rank, const int* len
     return status;
 }
 
+// Whether the reals of an in-place transform are described on this side: as twice the steps of the complex numbers.
+bool reals_fit(const DftNode* node, RealSide side, bool with_batch = true)
+{
+    const auto twice = [=](unsigned in, unsigned out) { return side == input_side ? in == 2 * out : out == 2 * in; };
+    const auto fits = [=](const Dimension& d) { return twice(d.in_stride, d.out_stride); };
+    const Iotensor& n = node->work_lengths;
+    return twice(node->input_offset, node->output_offset) && std::all_of(n.begin() + 1, n.end(), fits) &&
+           (!with_batch || node->number_of_transforms <= 1 || fits(node->work_batch[0]));
+}
+
 // Finds the reals of an in-place transform with complex spectra. False if these can't lie where the reals do.
 bool settle_real_side(DftNode* node)
 {
-    struct Fit { bool array, batch; };
-    const auto twice = [&](int offset, int other_offset, int Dimension::*stride, int Dimension::*other) {
-        const auto doubled = [](int large, int small) { return (unsigned)large == 2u * small; };
-        const auto fits = [&](const Dimension& d) { return doubled(d.*stride, d.*other); };
-        const Iotensor& n = node->work_lengths;
-        const bool array = doubled(offset, other_offset) && std::all_of(n.begin() + 1, n.end(), fits);
-        return Fit{array, array && (node->number_of_transforms <= 1 || fits(node->work_batch[0]))};
-    };
-    const Fit input = twice(node->input_offset, node->output_offset, &Dimension::in_stride, &Dimension::out_stride),
-              output = twice(node->output_offset, node->input_offset, &Dimension::out_stride, &Dimension::in_stride);
-    node->real_side = input.batch == output.batch ? either_side : input.batch ? input_side : output_side;
-    const bool dense = node->in_stride == 1 && node->out_stride == 1;  // others may interleave their transforms
-    return dense ? input.batch || output.batch : input.array || output.array;
+    const bool input = reals_fit(node, input_side), output = reals_fit(node, output_side);
+    node->real_side = input == output ? either_side : input ? input_side : output_side;
+    if (input || output) return true;
+    if (node->in_stride == 1 && node->out_stride == 1) return false;
+    // Lines with gaps may interleave their transforms.
+    return reals_fit(node, input_side, false) || reals_fit(node, output_side, false);
 }
 
 } // namespace

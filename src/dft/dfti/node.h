@@ -98,8 +98,8 @@ enum NodeFlags : unsigned {
     main_backend_only = 8, // part of another transform, which runs the kernels itself
 };
 
-// In place, the reals of a transform with complex spectra may be described as its input or as its output: theirs are twice
-// the offset, strides and distance. Where these are the same, the direction tells.
+// In place, the reals of a transform with complex spectra may be described as its input or as its output: theirs are
+// twice the offset, strides and distance. Where these are the same, the direction tells.
 enum RealSide : unsigned { either_side, input_side, output_side };
 
 template <class T> constexpr int precision_of = sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE;
