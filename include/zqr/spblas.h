@@ -1,5 +1,5 @@
-/* Sparse matrices of the classic storage forms, times dense vectors and matrices; triangular solves with them; at the end
-   conversions between the forms, and sums and products of sparse matrices.
+/* Sparse matrices of the classic storage forms, times dense vectors and matrices; triangular solves with them; at the
+   end conversions between the forms, and sums and products of sparse matrices.
 
    Most kernels are named after what they do: zqr_spblas_r7v_ then
 
@@ -14,9 +14,10 @@
        __mvout_par  the task: mv times a vector, mm times a matrix, sv and sm solve with a vector or a matrix;
                     _par kernels do the part `first` to `last` of the work, counted from 1, _seq kernels all of it
 
-   as in zqr_spblas_r7v_dcsr1ng__f__mvout_par. With structure a, c means the conjugate of A. Every argument is an address.
+   as in zqr_spblas_r7v_dcsr1ng__f__mvout_par. With structure a, c means the conjugate of A. Arguments are addresses.
 
-   Lists name the kernels: X(type, form, task, base, layout, op, structure, triangle, diagonal) stands for each. */
+   Lists name the kernels: X(type, form, task, base, layout, op, structure, triangle, diagonal) stands for each. They
+   stay defined, since the sources of the library export all kernels by them, and its tests call them. */
 #pragma once
 #ifdef __cplusplus
 extern "C" {
@@ -48,16 +49,16 @@ extern "C" {
     void ZQR_SPBLAS_NAME(type, form, task, base, layout, op, structure, triangle, diagonal)       \
         ZQR_SPBLAS_##form##_##task(ZQR_SPBLAS_TYPE_##type);
 
-/* ---- Compressed rows
+/* ---- Compressed rows, as in zqr_spblas_r7v_dcsr0ng__c__mvout_par
 
-   Row i has the values val[p] in the columns indx[p] for pntrb[i] <= p < pntre[i], where p counts from pntrb[0]: val and
-   indx are the addresses of the first row's entries. Rows may lie apart and need not be sorted. The matrix has m rows and
-   k columns.
+   Row i has the values val[p] in the columns indx[p] for pntrb[i] <= p < pntre[i], where p counts from pntrb[0]: val
+   and indx are the addresses of the first row's entries. Rows may lie apart and need not be sorted. The matrix has m
+   rows and k columns.
 
-   y = alpha op(A) x + beta y, for the rows first to last of A. With op n and s, and structure g and t, these are the rows
-   of y too. Other kernels scale all k elements of y and add to any of them: split work needs a y for each part, which
-   begins with beta 0, and the sum of them (split_par and its kin). With structure s, an upper triangle, the stored diagonal
-   and op n, x and y begin at row first. */
+   y = alpha op(A) x + beta y, for the rows first to last of A. With op n and s, and structure g and t, these are the
+   rows of y too. Other kernels scale all k elements of y and add to any of them: split work needs a y for each part,
+   which begins with beta 0, and the sum of them (split_par and its kin). With structure s, an upper triangle, the
+   stored diagonal and op n, x and y begin at row first. */
 #define ZQR_SPBLAS_csr_mvout_par(T)                                                                                  \
     (const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val, const int* indx,   \
      const int* pntrb, const int* pntre, const T* x, T* y, const T* beta)
@@ -65,8 +66,8 @@ extern "C" {
     (const int* m, const int* k, const T* alpha, const T* val, const int* indx, const int* pntrb, const int* pntre,  \
      const T* x, T* y, const T* beta)
 
-/* C = alpha op(A) B + beta C, for the columns first to last of B and C. With op n and s, structure g and matrices by rows
-   it is for the rows first to last of A and C, and all n columns. */
+/* C = alpha op(A) B + beta C, for the columns first to last of B and C. With op n and s, structure g and matrices by
+   rows it is for the rows first to last of A and C, and all n columns. */
 #define ZQR_SPBLAS_csr_mmout_par(T)                                                                                  \
     (const int* first, const int* last, const int* m, const int* n, const int* k, const T* alpha, const T* val,      \
      const int* indx, const int* pntrb, const int* pntre, const T* b, const int* ldb, T* c, const int* ldc,          \
@@ -111,8 +112,8 @@ ZQR_SPBLAS_CSR_COMPLEX_PRODUCTS(ZQR_SPBLAS_DECLARE, c)
 ZQR_SPBLAS_CSR_COMPLEX_PRODUCTS(ZQR_SPBLAS_DECLARE, z)
 
 /* Solves op(A) x = y and, for the columns first to last, op(A) X = C in place. Each row holds first what is left of the
-   diagonal, then the diagonal, then the rest. Only diagonal matrices use alpha: they multiply by alpha / a_ii. The columns of
-   A are indx - indxshift counted from 0, or indx + indxshift counted from 1. */
+   diagonal, then the diagonal, then the rest. Only diagonal matrices use alpha: they multiply by alpha / a_ii. The
+   columns of A are indx - indxshift counted from 0, or indx + indxshift counted from 1. */
 #define ZQR_SPBLAS_csr_svout_seq(T)                                                                                  \
     (const int* m, const T* alpha, const T* val, const int* indx, const int* pntrb, const int* pntre, T* y)
 #define ZQR_SPBLAS_csr_smout_par(T)                                                                                  \
@@ -141,10 +142,10 @@ void zqr_spblas_r7v_dcsr1ng__f__gemvout_par ZQR_SPBLAS_csr_mvout_par(double);
 
 /* The sum of a product that was split. Whoever computed a part with beta 0 left it in a vector of its own.
        split_par        y += the nthreads - 1 vectors in work, ldwork apart, in the rows first to last
-       split_syml_par   n rows of y, the block number ithread, += the vectors workptr[ithread - 1 .. nthreads - 2], which
-                        are as long as all of y: the parts of a lower triangle that reach this block
-       split_symu_par   n rows of y, the block number nprev, += the vectors workptr[1 .. nprev], of which vector u begins
-                        with block u; blocks have nb rows: the same for an upper triangle */
+       split_syml_par   n rows of y, the block number ithread, += the vectors workptr[ithread - 1 .. nthreads - 2],
+   which are as long as all of y: the parts of a lower triangle that reach this block split_symu_par   n rows of y, the
+   block number nprev, += the vectors workptr[1 .. nprev], of which vector u begins with block u; blocks have nb rows:
+   the same for an upper triangle */
 #define ZQR_SPBLAS_SPLIT(type, T)                                                                                   \
     void zqr_spblas_r7v_##type##split_par(const int* first, const int* last, const int* nthreads, const int* ldwork, \
                                           const T* work, T* y);                                                     \
@@ -155,8 +156,8 @@ void zqr_spblas_r7v_dcsr1ng__f__gemvout_par ZQR_SPBLAS_csr_mvout_par(double);
 ZQR_SPBLAS_TYPES(ZQR_SPBLAS_SPLIT)
 
 /* y += A x for a symmetric matrix of order n with sorted rows, of which one triangle is stored: row i has the positions
-   pntr[i] to before pntr[i + 1], which count from 0, and its diagonal is the first of them or, if `lower` is not 0, the last.
-   base is that of indx. */
+   pntr[i] to before pntr[i + 1], which count from 0, and its diagonal is the first of them or, if `lower` is not 0, the
+   last. base is that of indx. */
 void zqr_spblas_r7v_dcsrsymmvs(const int* lower, const int* n, const double* val, const int* indx, const int* pntr,
                                const double* x, double* y, const void* unused, const int* base);
 
@@ -165,14 +166,14 @@ void zqr_spblas_r7v_dcsrsymmvs(const int* lower, const int* n, const double* val
 void zqr_spblas_r7v_dcscgss(const int* n, const double* val, const int* indx, const int* pntr, double* b, double* y,
                             const double* diag);
 
-/* ---- Single entries
+/* ---- Single entries, as in zqr_spblas_r7v_dcoo0ng__c__mvout_par
 
-   Entry p is val[p] in row rowind[p] and column colind[p], for 0 <= p < nnz. They come in any order; entries in the same place
-   add up. Entries sorted by rows are the fastest.
+   Entry p is val[p] in row rowind[p] and column colind[p], for 0 <= p < nnz. They come in any order; entries in the
+   same place add up. Entries sorted by rows are the fastest.
 
-   y += alpha op(A) x, for the entries first to last. Zero-based general and all triangular kernels take all entries whatever
-   these are, and a diagonal of ones is added by every call: such products can't be split. Calls at the same time need a y
-   each. */
+   y += alpha op(A) x, for the entries first to last. Zero-based general and all triangular kernels take all entries
+   whatever these are, and a diagonal of ones is added by every call: such products can't be split. Calls at the same
+   time need a y each. */
 #define ZQR_SPBLAS_coo_mvout_par(T)                                                                                 \
     (const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val, const int* rowind, \
      const int* colind, const int* nnz, const T* x, T* y)
@@ -227,8 +228,9 @@ ZQR_SPBLAS_COO_COMPLEX_PRODUCTS(ZQR_SPBLAS_DECLARE, z)
 ZQR_SPBLAS_COO_COMPLEX_SOLVES(ZQR_SPBLAS_DECLARE, c)
 ZQR_SPBLAS_COO_COMPLEX_SOLVES(ZQR_SPBLAS_DECLARE, z)
 
-/* sums += alpha A B for the columns first to last of a matrix B by columns, with one-based indices. `panel` and `sums` have
-   room for max(m, k) rows of `last` numbers. `sums` is stored by rows; `panel` ends up with the same numbers by columns. */
+/* sums += alpha A B for the columns first to last of a matrix B by columns, with one-based indices. `panel` and `sums`
+   have room for max(m, k) rows of `last` numbers. `sums` is stored by rows; `panel` ends up with the same numbers by
+   columns. */
 #define ZQR_SPBLAS_COO_PANELS(type, T)                                                                               \
     void zqr_spblas_r7v_##type##coo1ng__c__mmout_par(                                                                \
         const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val,                 \
@@ -236,10 +238,10 @@ ZQR_SPBLAS_COO_COMPLEX_SOLVES(ZQR_SPBLAS_DECLARE, z)
         const void* unused2, T* panel, T* sums);
 ZQR_SPBLAS_TYPES(ZQR_SPBLAS_COO_PANELS)
 
-/* The entries of a triangle by rows, for any type and for zero-based (0coo2csr) and one-based (coo2csr) indices: entry_order
-   gets the positions, counted from 1, of the ntri entries below (l) or above (u) the diagonal; row_count, which the caller
-   clears, grows by their number in each row. With the stored diagonal (n) diag_pos gets the position of that of each row that
-   has one. error_flag is set to 1 if memory is refused, and else left alone. */
+/* The entries of a triangle by rows, for any type and for zero-based (0coo2csr) and one-based (coo2csr) indices:
+   entry_order gets the positions, counted from 1, of the ntri entries below (l) or above (u) the diagonal; row_count,
+   which the caller clears, grows by their number in each row. With the stored diagonal (n) diag_pos gets the position
+   of that of each row that has one. error_flag is set to 1 if memory is refused, and else left alone. */
 #define ZQR_SPBLAS_COO_LISTS(name)                                                                                   \
     void zqr_spblas_r7v_scoofill_##name##_data_ln(const int* m, const int* rowind, const int* colind, const int* nnz, \
                                                   int* diag_pos, int* row_count, int* ntri, int* entry_order,        \
@@ -254,14 +256,14 @@ ZQR_SPBLAS_TYPES(ZQR_SPBLAS_COO_PANELS)
 ZQR_SPBLAS_COO_LISTS(0coo2csr)
 ZQR_SPBLAS_COO_LISTS(coo2csr)
 
-/* ---- Diagonals
+/* ---- Diagonals, as in zqr_spblas_r7v_ddia1ng__f__mvout_par
 
-   Column j of val, of lval elements, holds the stored diagonal j, whose distance idiag[j] is column - row: the element of
-   row i is val[i + j * lval]. What lies outside the matrix is not read. Dense matrices are stored by columns.
+   Column j of val, of lval elements, holds the stored diagonal j, whose distance idiag[j] is column - row: the element
+   of row i is val[i + j * lval]. What lies outside the matrix is not read. Dense matrices are stored by columns.
 
-   y += alpha op(A) x and C += alpha op(A) B, the latter for the columns first to last; mv kernels do all the work whatever
-   these are. op(A) has m rows and k columns. Symmetric, Hermitian and skew matrices need as many numbers in x as in y. With
-   structure a, op t takes the values from the other triangle than the one it names. */
+   y += alpha op(A) x and C += alpha op(A) B, the latter for the columns first to last; mv kernels do all the work
+   whatever these are. op(A) has m rows and k columns. Symmetric, Hermitian and skew matrices need as many numbers in x
+   as in y. With structure a, op t takes the values from the other triangle than the one it names. */
 #define ZQR_SPBLAS_dia_mvout_par(T)                                                                              \
     (const int* first, const int* last, const int* m, const int* k, const T* alpha, const T* val, const int* lval, \
      const int* idiag, const int* ndiag, const T* x, T* y)
@@ -289,16 +291,17 @@ ZQR_SPBLAS_COO_LISTS(coo2csr)
 ZQR_SPBLAS_ALL_DIA_PRODUCTS(ZQR_SPBLAS_DECLARE, mvout_par)
 ZQR_SPBLAS_ALL_DIA_PRODUCTS(ZQR_SPBLAS_DECLARE, mmout_par)
 
-/* Solves op(A) x = y and op(A) X = B in place, where A is a triangle, whose distances must increase. find_diag_par tells
-   the places that a solve needs, counted from 1: dfirst to dlast are the diagonals beside the main one, tfirst to tlast
-   include it. dinfo is -1 if the main diagonal is needed and not stored. */
+/* Solves op(A) x = y and op(A) X = B in place, where A is a triangle, whose distances must increase. find_diag_par
+   tells the places that a solve needs, counted from 1: dfirst to dlast are the diagonals beside the main one, tfirst to
+   tlast include it. dinfo is -1 if the main diagonal is needed and not stored. */
 #define ZQR_SPBLAS_FIND_DIAGONALS(triangle)                                                                         \
     void zqr_spblas_r7v_find_diag_par_##triangle(const int* idiag, const int* ndiag, int* dfirst, int* dlast,       \
                                                  int* tfirst, int* tlast, int* dinfo);
 ZQR_SPBLAS_FIND_DIAGONALS(ln) ZQR_SPBLAS_FIND_DIAGONALS(lu) ZQR_SPBLAS_FIND_DIAGONALS(un) ZQR_SPBLAS_FIND_DIAGONALS(uu)
 
-#define ZQR_SPBLAS_dia_svout_seq(T, ...)                                                                            \
-    (const int* m, const T* val, const int* lval, const int* idiag, T* y, const int* dfirst, const int* dlast __VA_ARGS__)
+#define ZQR_SPBLAS_dia_svout_seq(T, ...)                                                                               \
+    (const int* m, const T* val, const int* lval, const int* idiag, T* y, const int* dfirst,                           \
+     const int* dlast __VA_ARGS__)
 #define ZQR_SPBLAS_dia_smout_par(T, ...)                                                                            \
     (const int* first, const int* last, const int* m, const T* val, const int* lval, const int* idiag,              \
      const void* unused, T* b, const int* ldb, const int* dfirst, const int* dlast __VA_ARGS__)
@@ -338,13 +341,13 @@ ZQR_SPBLAS_ALL_DIA_SOLVES(ZQR_SPBLAS_DECLARE_SOLVE, smout_par)
 ZQR_SPBLAS_DIA_DIVISIONS(ZQR_SPBLAS_DECLARE_DIVISION, svout_seq)
 ZQR_SPBLAS_DIA_DIVISIONS(ZQR_SPBLAS_DECLARE_DIVISION, smout_seq)
 
-/* ---- Skylines
+/* ---- Skylines, as in zqr_spblas_r7v_dskymmgk
 
-   A triangle line by line: the rows of a lower one, the columns of an upper one. Line j holds its elements from the first
-   one that is stored to the diagonal at val[pntr[j] - pntr[0]] and after. Matrices have n rows, dense ones are stored by
-   columns. The kernels need not know which triangle it is: `lower` and `plain` are flags, of which only counts whether
-   both are set or neither; set `plain` for A and not for its transpose. With `diagonal` 0 products leave the diagonal out,
-   and solves take it for ones.
+   A triangle line by line: the rows of a lower one, the columns of an upper one. Line j holds its elements from the
+   first one that is stored to the diagonal at val[pntr[j] - pntr[0]] and after. Matrices have n rows, dense ones are
+   stored by columns. The kernels need not know which triangle it is: `lower` and `plain` are flags, of which only
+   counts whether both are set or neither; set `plain` for A and not for its transpose. With `diagonal` 0 products leave
+   the diagonal out, and solves take it for ones.
 
        mmgk    C += alpha op(A) B for the triangle itself
        mmsk    C += alpha A B where A is symmetric
@@ -364,15 +367,15 @@ ZQR_SPBLAS_DIA_DIVISIONS(ZQR_SPBLAS_DECLARE_DIVISION, smout_seq)
                                     const int* n, const T* val, const int* pntr, T* x);
 ZQR_SPBLAS_TYPES(ZQR_SPBLAS_SKYLINE)
 
-/* ---- Blocks of a dense matrix
+/* ---- Blocks of a dense matrix, as in zqr_spblas_r7v_dbsr0ng__c__gemvout_par
 
    A matrix in block sparse rows has m rows of square blocks of order lb. Row i has the blocks number p, at
-   val[p * lb * lb], in the columns of blocks indx[p], for pntrb[i] <= p < pntre[i]; p counts from pntrb[0]. A kernel whose
-   name has cspblas, or a 0, takes blocks and dense matrices by rows and columns of blocks that count from 0; the others
-   take both by columns and count from 1.
+   val[p * lb * lb], in the columns of blocks indx[p], for pntrb[i] <= p < pntre[i]; p counts from pntrb[0]. A kernel
+   whose name has cspblas, or a 0, takes blocks and dense matrices by rows and columns of blocks that count from 0; the
+   others take both by columns and count from 1.
 
-   y = alpha A x + beta y for the rows of blocks first to last; and without beta y += alpha A x for symmetric A, given by one
-   triangle, which adds to other rows as well. For an upper triangle x and y begin at row `first`. */
+   y = alpha A x + beta y for the rows of blocks first to last; and without beta y += alpha A x for symmetric A, given
+   by one triangle, which adds to other rows as well. For an upper triangle x and y begin at row `first`. */
 #define ZQR_SPBLAS_bsr_gemvout_par(T)                                                                                \
     (const int* first, const int* last, int unused, const int* lb, const T* alpha, const T* val, const int* indx,    \
      const int* pntrb, const int* pntre, const T* x, const T* beta, T* y)
@@ -391,8 +394,8 @@ ZQR_SPBLAS_BSR_PRODUCTS(ZQR_SPBLAS_DECLARE)
    others add it.
 
        mmgen   op 1: A, 0: its transpose, 2: its conjugate transpose
-       mmtr    op 1: A, else its transpose; triangle 1: lower, else upper; diagonal 1: as stored, else ones in each block of
-               the diagonal that is stored
+       mmtr    op 1: A, else its transpose; triangle 1: lower, else upper; diagonal 1: as stored, else ones in each
+               block of the diagonal that is stored
        mmsym   triangle as before; diagonal 0: left out; op 2: the conjugate of a complex matrix
        mmher   likewise; op 0: A, 1: its transpose
        mmskew  only the triangle is a choice
@@ -418,22 +421,22 @@ ZQR_SPBLAS_TYPES(ZQR_SPBLAS_ALL_BLOCK_PRODUCTS)
 ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(c) ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(cspblas_c)
 ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(z) ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(cspblas_z)
 
-/* Pieces of solves with the triangle of a matrix, in place. The blocks of a row before and after the one on the diagonal are
-   those on its left and right. One-based kernels take the columns of x one after the other, ldx apart, zero-based ones x by
-   rows. Of a missing block on the diagonal the elements are zero.
+/* Pieces of solves with the triangle of a matrix, in place. The blocks of a row before and after the one on the
+   diagonal are those on its left and right. One-based kernels take the columns of x one after the other, ldx apart,
+   zero-based ones x by rows. Of a missing block on the diagonal the elements are zero.
 
        bsr_gauss     solves with the lower triangle if `forward` is set, else with the upper one
        bsc_gauss     solves with the transpose of the upper triangle if `forward` is set, else of the lower one
        bsr_invdiag   divides by the diagonals of the blocks on the diagonal; the one-based kernels take one column
        bsrbv         y += A x for the block that begins at val[*block], and the numbers from x[*row] on */
-#define ZQR_SPBLAS_BLOCK_GAUSS(name, T)                                                                                  \
-    void zqr_spblas_r7v_##name(const int* forward, const int* non_unit, const int* m, const int* n, const int* lb,       \
-                               const T* val, const int* indx, const int* pntrb, const int* pntre, T* x, const int* ldx,  \
-                               const int* shift);
-#define ZQR_SPBLAS_BLOCK_DIVISION(name, T)                                                                               \
-    void zqr_spblas_r7v_##name(const int* m, const int* n, const int* lb, const T* val, const int* indx,                 \
+#define ZQR_SPBLAS_BLOCK_GAUSS(name, T)                                                                                \
+    void zqr_spblas_r7v_##name(const int* forward, const int* non_unit, const int* m, const int* n, const int* lb,     \
+                               const T* val, const int* indx, const int* pntrb, const int* pntre, T* x,                \
+                               const int* ldx, const int* shift);
+#define ZQR_SPBLAS_BLOCK_DIVISION(name, T)                                                                             \
+    void zqr_spblas_r7v_##name(const int* m, const int* n, const int* lb, const T* val, const int* indx,               \
                                const int* pntrb, const int* pntre, T* x, const int* ldx, const int* shift);
-#define ZQR_SPBLAS_BLOCK_TIMES_VECTOR(name, T)                                                                           \
+#define ZQR_SPBLAS_BLOCK_TIMES_VECTOR(name, T)                                                                         \
     void zqr_spblas_r7v_##name(const int* lb, const int* block, const int* row, const T* val, const T* x, T* y);
 #define ZQR_SPBLAS_BLOCK_SOLVES(l, T)                                                                \
     ZQR_SPBLAS_BLOCK_GAUSS(l##bsr_gauss, T) ZQR_SPBLAS_BLOCK_GAUSS(l##bsr_cspblas_gauss, T)          \
@@ -442,8 +445,10 @@ ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(z) ZQR_SPBLAS_HERMITIAN_BLOCK_PRODUCTS(cspbl
     ZQR_SPBLAS_BLOCK_TIMES_VECTOR(l##bsrbv, T) ZQR_SPBLAS_BLOCK_TIMES_VECTOR(cspblas_##l##bsrbv, T)
 ZQR_SPBLAS_TYPES(ZQR_SPBLAS_BLOCK_SOLVES)
 
-/* ---- Other forms of a matrix in compressed rows, CSR: ia has the positions of the rows and the end of the last one, ja
-   the columns. All indices and positions have a base of 0 or 1. `info` is 0, or says what kept the work from being done.
+/* ---- Other forms of a matrix in compressed rows, as in zqr_spblas_r7v_zqr_dcsrbsr
+
+   Of compressed rows, CSR, ia has the positions and the end of the last one, ja the columns. All indices and positions
+   have a base of 0 or 1. `info` is 0, or says what kept the work from being done.
 
        job[0]  0 converts from the form that is named first, anything else to it
        job[1]  index base of the form named first; of a dense matrix whether it is stored by rows (0) or by columns
@@ -453,36 +458,44 @@ ZQR_SPBLAS_TYPES(ZQR_SPBLAS_BLOCK_SOLVES)
        job[5]  what to fill: other than 0 and unless said otherwise, everything
 
    csc    compressed columns of a square matrix; job[5] = 0 leaves out values.
-   coo    coordinates, in any order. Filled are rows (job[5] = 1), rows and columns (2), everything (3); of CSR positions
-          (1), the rest (2), everything (0). job[0] = 2 also sorts each row.
-   bsr    square blocks, `stride` apart, stored by rows if zero-based and by columns if one-based. m counts rows, but blocks
-          of rows on the way back. job[5] = -1 only counts blocks, into ib[0]; 0 leaves out values. On the way back
-          job[3] = 1 leaves out zeros.
-   dia    diagonals, ld apart, with their distances from the main one. job[5] = 10 chooses them, 0 takes those given; plus 1
-          it puts what lies elsewhere into a second CSR matrix. On the way back job[5] = 0 leaves out zeros. Success
-          leaves info alone.
-   sky    rows of the lower triangle (job[3] = 0) or columns of the upper one, without gaps up to the diagonal; job[5] = 1
-          fills positions only, and leaves info alone.
+   coo    coordinates, in any order. Filled are rows (job[5] = 1), rows and columns (2), everything (3); of CSR
+          positions (1), the rest (2), everything (0). job[0] = 2 also sorts each row.
+          info 1: more than job[4] entries; 2: no such job[5]
+   bsr    square blocks, `stride` apart, stored by rows if zero-based and by columns if one-based. There has to be room
+          for every block that holds an entry: job[5] = -1 only counts these, into ib[0]; 0 leaves out values. m counts
+          rows, but blocks of rows on the way back, where job[3] = 1 leaves out zeros.
+          info 1: block_size below 1; 2: its square above `stride`; -1: no memory
+   dia    diagonals, ld apart, with their distances from the main one. job[5] = 10 chooses them, 0 takes those given;
+          plus 1 it puts what lies elsewhere into a second CSR matrix. On the way back job[5] = 0 leaves out zeros.
+          info -1: no memory, or m below 1. Success leaves info alone: set it to 0 before.
+   sky    rows of the lower triangle (job[3] = 0) or columns of the upper one, without gaps up to the diagonal;
+          job[5] = 1 fills positions only.
+          info 1: more than job[4] elements. Only the way to values writes info.
    dns    a dense m x n matrix: its lower triangle (job[3] = 0), its upper one (1) or all of it (2); job[5] = 0 fills
-          positions only. The way back is job[0] = 1. */
-#define ZQR_SPBLAS_CONVERSIONS(l, T)                                                                                      \
-    void zqr_spblas_r7v_zqr_##l##csrcsc(const int* job, const int* m, T* a, int* ja, int* ia, T* b, int* jb, int* ib,     \
-                                        int* info);                                                                       \
-    void zqr_spblas_r7v_zqr_##l##csrcoo(const int* job, const int* m, T* a, int* ja, int* ia, int* entries, T* b,         \
-                                        int* rows, int* columns, int* info);                                              \
-    void zqr_spblas_r7v_zqr_##l##csrbsr(const int* job, const int* m, const int* block_size, const int* stride, T* a,     \
-                                        int* ja, int* ia, T* b, int* jb, int* ib, int* info);                             \
-    void zqr_spblas_r7v_zqr_##l##csrdia(const int* job, const int* m, T* a, int* ja, int* ia, T* b, const int* ld,        \
-                                        int* distances, int* diagonals, T* rest, int* rest_ja, int* rest_ia, int* info);  \
-    void zqr_spblas_r7v_zqr_##l##csrsky(const int* job, const int* m, T* a, int* ja, int* ia, T* b, int* ib, int* info);  \
-    void zqr_spblas_r7v_zqr_##l##dnscsr(const int* job, const int* m, const int* n, T* dense, const int* ld, T* a,        \
+          positions only. The way back is job[0] = 1.
+          info i: row i, counted from 1, does not fit into job[4] entries, or has a column outside the matrix */
+#define ZQR_SPBLAS_CONVERSIONS(l, T)                                                                                   \
+    void zqr_spblas_r7v_zqr_##l##csrcsc(const int* job, const int* m, T* a, int* ja, int* ia, T* b, int* jb, int* ib,  \
+                                        int* info);                                                                    \
+    void zqr_spblas_r7v_zqr_##l##csrcoo(const int* job, const int* m, T* a, int* ja, int* ia, int* entries, T* b,      \
+                                        int* rows, int* columns, int* info);                                           \
+    void zqr_spblas_r7v_zqr_##l##csrbsr(const int* job, const int* m, const int* block_size, const int* stride, T* a,  \
+                                        int* ja, int* ia, T* b, int* jb, int* ib, int* info);                          \
+    void zqr_spblas_r7v_zqr_##l##csrdia(const int* job, const int* m, T* a, int* ja, int* ia, T* b, const int* ld,     \
+                                        int* distances, int* diagonals, T* rest, int* rest_ja, int* rest_ia,           \
+                                        int* info);                                                                    \
+    void zqr_spblas_r7v_zqr_##l##csrsky(const int* job, const int* m, T* a, int* ja, int* ia, T* b, int* ib,           \
+                                        int* info);                                                                    \
+    void zqr_spblas_r7v_zqr_##l##dnscsr(const int* job, const int* m, const int* n, T* dense, const int* ld, T* a,     \
                                         int* ja, int* ia, int* info);
 ZQR_SPBLAS_TYPES(ZQR_SPBLAS_CONVERSIONS)
 
-/* ---- Sums and products of sparse matrices, all one-based
+/* ---- Sums and products of sparse matrices, all one-based, as in zqr_spblas_r7v_dmcsr_notr
 
-   request 0 computes C while its nzmax entries last, and answers in info where they did not; 1 counts the entries of each
-   row; 2 fills rows that have been counted. Products turn counts into positions ic by themselves, except mcsr_notr.
+   request 0 computes C while its nzmax entries last; 1 counts the entries of each row; 2 fills rows that have been
+   counted. multcsr_trom and multcsr_tr turn the counts into positions ic. The others leave the number of row i, counted
+   from 0, in ic[i + 1]: set ic[0] to 1 and add them up. info is 0, positive if C has more than nzmax entries, -1 or -3
+   without memory.
 
    mcsr_notr      rows first to last of C = A B, after `before` entries of earlier ones
    multcsr_trom   C = op(A) B, from `block` columns of the m x k matrix A at a time; sort 0 to 3 sorts the rows of C
@@ -492,69 +505,69 @@ ZQR_SPBLAS_TYPES(ZQR_SPBLAS_CONVERSIONS)
    csrmultd_ker   rows first to last of a dense C = A B, stored by columns; with _t C = op(A) B
 
    Where `conjugated` is 1, op(A) is the conjugate transpose; csrmultd_ker then takes the conjugate of A. */
-#define ZQR_SPBLAS_SPARSE_PRODUCTS(l, T)                                                                                  \
-    void zqr_spblas_r7v_##l##mcsr_notr(const int* first, const int* last, const int* n, const int* request,               \
-                                       const int* sort, const T* a, const int* ja, const int* ia, const T* b,             \
-                                       const int* jb, const int* ib, T* c, int* jc, int* ic, const int* nzmax,            \
-                                       const int* before, const int* threads, int* info);                                 \
-    void zqr_spblas_r7v_##l##multcsr_trom(const int* conjugated, const int* m, const int* k, const int* n,                \
-                                          const int* request, const int* sort, const int* block, const T* a,              \
-                                          const int* ja, const int* ia, const T* b, const int* jb, const int* ib, T* c,   \
-                                          int* jc, int* ic, const int* nzmax, int* threads, int* info);                   \
-    void zqr_spblas_r7v_##l##multcsr_tr(const int* conjugated, const int* m, const int* k, const int* n,                  \
-                                        const int* request, const int* block, const T* a, const int* ja, const int* ia,   \
-                                        const T* b, const int* jb, const int* ib, T* c, int* jc, int* ic,                 \
-                                        const int* nzmax, int* info);                                                     \
-    void zqr_spblas_r7v_##l##mcsradd_notr(const int* first, const int* last, const int* request, const int* sort, T* a,   \
-                                          int* ja, const int* ia, const T* beta, T* b, int* jb, const int* ib, T* c,      \
-                                          int* jc, int* ic, const int* nzmax, int* info);                                 \
-    void zqr_spblas_r7v_##l##mcsradd_tr(const int* conjugated, const int* m, const int* n, const int* request,            \
-                                        const int* sort, T* a, int* ja, const int* ia, const T* beta, T* b, int* jb,      \
-                                        const int* ib, T* c, int* jc, int* ic, const int* nzmax, const int* block,        \
-                                        int* info);                                                                       \
-    void zqr_spblas_r7v_##l##csrmultd_ker(const int* conjugated, const int* first, const int* last, const int* n,         \
-                                          const T* a, const int* ja, const int* ia, const T* b, const int* jb,            \
-                                          const int* ib, T* c, const int* ldc);                                           \
-    void zqr_spblas_r7v_##l##csrmultd_ker_t(const int* conjugated, const int* m, const int* k, const int* n, const T* a,  \
-                                            const int* ja, const int* ia, const T* b, const int* jb, const int* ib,       \
-                                            T* c, const int* ldc);
+#define ZQR_SPBLAS_SPARSE_PRODUCTS(l, T)                                                                               \
+    void zqr_spblas_r7v_##l##mcsr_notr(const int* first, const int* last, const int* n, const int* request,            \
+                                       const int* sort, const T* a, const int* ja, const int* ia, const T* b,          \
+                                       const int* jb, const int* ib, T* c, int* jc, int* ic, const int* nzmax,         \
+                                       const int* before, const int* threads, int* info);                              \
+    void zqr_spblas_r7v_##l##multcsr_trom(const int* conjugated, const int* m, const int* k, const int* n,             \
+                                          const int* request, const int* sort, const int* block, const T* a,           \
+                                          const int* ja, const int* ia, const T* b, const int* jb, const int* ib,      \
+                                          T* c, int* jc, int* ic, const int* nzmax, int* threads, int* info);          \
+    void zqr_spblas_r7v_##l##multcsr_tr(const int* conjugated, const int* m, const int* k, const int* n,               \
+                                        const int* request, const int* block, const T* a, const int* ja,               \
+                                        const int* ia, const T* b, const int* jb, const int* ib, T* c, int* jc,        \
+                                        int* ic, const int* nzmax, int* info);                                         \
+    void zqr_spblas_r7v_##l##mcsradd_notr(const int* first, const int* last, const int* request, const int* sort,      \
+                                          T* a, int* ja, const int* ia, const T* beta, T* b, int* jb, const int* ib,   \
+                                          T* c, int* jc, int* ic, const int* nzmax, int* info);                        \
+    void zqr_spblas_r7v_##l##mcsradd_tr(const int* conjugated, const int* m, const int* n, const int* request,         \
+                                        const int* sort, T* a, int* ja, const int* ia, const T* beta, T* b, int* jb,   \
+                                        const int* ib, T* c, int* jc, int* ic, const int* nzmax, const int* block,     \
+                                        int* info);                                                                    \
+    void zqr_spblas_r7v_##l##csrmultd_ker(const int* conjugated, const int* first, const int* last, const int* n,      \
+                                          const T* a, const int* ja, const int* ia, const T* b, const int* jb,         \
+                                          const int* ib, T* c, const int* ldc);                                        \
+    void zqr_spblas_r7v_##l##csrmultd_ker_t(const int* conjugated, const int* m, const int* k, const int* n,           \
+                                            const T* a, const int* ja, const int* ia, const T* b, const int* jb,       \
+                                            const int* ib, T* c, const int* ldc);
 
 ZQR_SPBLAS_TYPES(ZQR_SPBLAS_SPARSE_PRODUCTS)
 
-/* Pieces of these. `next` holds a position in each row of the sparse matrix that is taken by columns: the first one that
-   belongs to the columns from `first` on. They move it on to the next columns.
+/* Pieces of these. `next` holds a position in each row of the sparse matrix that is taken by columns: the first one
+   that belongs to the columns from `first` on. They move it on to the next columns.
 
        mcsr_trans     sums += rows first to last of op(A) B, a dense block by columns that are ld apart
        mcsr_trnnz     puts 1 into `marks` where that block gets a term
-       mcsradd_gloc   lists the rows of B that have each of `width` columns, ld numbers apart for the same column, with the
-                      positions of these entries unless only_rows is 1, and counts them */
-#define ZQR_SPBLAS_SPARSE_PIECES(l, T)                                                                                    \
-    void zqr_spblas_r7v_##l##mcsr_trans(const int* conjugated, const int* m, const int* ld, const int* first,             \
-                                        const int* last, const T* a, const int* ja, const int* ia, const T* b,            \
-                                        const int* jb, const int* ib, T* sums, int* next);                                \
-    void zqr_spblas_r7v_##l##mcsr_trnnz(const int* m, const int* ld, const int* first, const int* last,                   \
-                                        const void* unused1, const int* ja, const int* ia, const void* unused2,           \
-                                        const int* jb, const int* ib, int* next, int* marks);                             \
-    void zqr_spblas_r7v_##l##mcsradd_gloc(const int* only_rows, const int* n, const int* first, const int* width,         \
-                                          const int* jb, const int* ib, int* next, int* rows, int* positions,             \
+       mcsradd_gloc   lists the rows of B that have each of `width` columns, ld numbers apart for the same column, with
+                      the positions of these entries unless only_rows is 1, and counts them */
+#define ZQR_SPBLAS_SPARSE_PIECES(l, T)                                                                                 \
+    void zqr_spblas_r7v_##l##mcsr_trans(const int* conjugated, const int* m, const int* ld, const int* first,          \
+                                        const int* last, const T* a, const int* ja, const int* ia, const T* b,         \
+                                        const int* jb, const int* ib, T* sums, int* next);                             \
+    void zqr_spblas_r7v_##l##mcsr_trnnz(const int* m, const int* ld, const int* first, const int* last,                \
+                                        const void* unused1, const int* ja, const int* ia, const void* unused2,        \
+                                        const int* jb, const int* ib, int* next, int* marks);                          \
+    void zqr_spblas_r7v_##l##mcsradd_gloc(const int* only_rows, const int* n, const int* first, const int* width,      \
+                                          const int* jb, const int* ib, int* next, int* rows, int* positions,          \
                                           int* counts, const int* ld);
 ZQR_SPBLAS_TYPES(ZQR_SPBLAS_SPARSE_PIECES)
 
 /* ---- Small services for those who handle such arrays
 
-       spmalloc    memory for so many bytes, null for 0 or if it is refused; spfree gives back the block that *block names
+       spmalloc    memory for so many bytes, null for 0 or if it is refused; spfree gives back what *block names
        zeros       n numbers become 0; ones: x becomes 1; neones: x becomes -x; zerocheck: not_zero becomes 0 or 1
-       sortrow     sorts rows first to last by columns. Rows count from 1, and so do positions, unless row 1 begins at 0.
+       sortrow     sorts rows first to last by columns. Rows count from 1, as positions do unless row 1 begins at 0.
        matcopy     B = A + beta B for dense m x n matrices by columns */
 void* zqr_spblas_r7v_spmalloc(const int* bytes);
 void zqr_spblas_r7v_spfree(void** block);
-#define ZQR_SPBLAS_SERVICES(l, T)                                                                                         \
-    void zqr_spblas_r7v_##l##zeros(T* x, const int* n);                                                                   \
-    void zqr_spblas_r7v_##l##ones(T* x);                                                                                  \
-    void zqr_spblas_r7v_##l##neones(T* x);                                                                                \
-    void zqr_spblas_r7v_##l##zerocheck(const T* x, int* not_zero);                                                        \
-    void zqr_spblas_r7v_##l##sortrow(const int* first, const int* last, const int* ia, int* ja, T* a);                    \
-    void zqr_spblas_r7v_##l##matcopy(const int* m, const int* n, T* b, const int* ldb, const T* a, const int* lda,        \
+#define ZQR_SPBLAS_SERVICES(l, T)                                                                                      \
+    void zqr_spblas_r7v_##l##zeros(T* x, const int* n);                                                                \
+    void zqr_spblas_r7v_##l##ones(T* x);                                                                               \
+    void zqr_spblas_r7v_##l##neones(T* x);                                                                             \
+    void zqr_spblas_r7v_##l##zerocheck(const T* x, int* not_zero);                                                     \
+    void zqr_spblas_r7v_##l##sortrow(const int* first, const int* last, const int* ia, int* ja, T* a);                 \
+    void zqr_spblas_r7v_##l##matcopy(const int* m, const int* n, T* b, const int* ldb, const T* a, const int* lda,     \
                                      const T* beta);
 ZQR_SPBLAS_TYPES(ZQR_SPBLAS_SERVICES)
 
