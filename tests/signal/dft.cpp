@@ -351,6 +351,26 @@ TYPED_TEST(Dft, RealPasses)
         }
 }
 
+// x[0] comes first, then one pair after the other.
+TYPED_TEST(Dft, SumsOfLargeRealFactorsKeepTheirOrder)
+{
+    using T = TypeParam;
+    constexpr int n = 31;
+    T* const roots = Passes<T>::roots(n);
+    const vector<T> x = this->numbers(n);
+    vector<T> y(n), scratch(n);
+    Passes<T>::analyse(x.data(), 1, y.data(), n, 1, roots, scratch.data());
+    for (int k = 1; k <= n / 2; k++) {
+        T re = x[0], im = 0;
+        for (int i = 1; i <= n / 2; i++) {
+            re += (x[i] + x[n - i]) * roots[2 * (i * k % n)];
+            im += (x[i] - x[n - i]) * roots[2 * (i * k % n) + 1];
+        }
+        EXPECT_TRUE(y[2 * k - 1] == re && y[2 * k] == im) << k;
+    }
+    zqr_serv_deallocate(roots);
+}
+
 TEST(RealTransform, ChecksItsPlanAndMemory)
 {
     zqr_dft_spec *split, *real;

@@ -68,9 +68,11 @@ ZQR_INLINE void transform_halves(const Cx<float>* from, int stride, Cx<float>* t
 template <int N, Form form = Form::any, class T, class Scale>
 ZQR_INLINE void transform_lines(Strided<const Cx<T>> from, Strided<Cx<T>> to, Pack<Cx<T>> turn, Scale scale)
 {
-    constexpr bool contiguous = form == Form::contiguous, half_full = sizeof(T) == 4 && (contiguous || form == Form::alone);
+    constexpr bool contiguous = form == Form::contiguous;
+    constexpr bool half_full = sizeof(T) == 4 && (contiguous || form == Form::alone);
     constexpr bool to_neighbours = form == Form::side_by_side, from_neighbours = to_neighbours || form == Form::part;
-    if constexpr (contiguous) from.stride = to.stride = 1;
+    if constexpr (contiguous) from.stride = 1;
+    if constexpr (contiguous || form == Form::part) to.stride = 1;
     if constexpr (half_full && N % 2 == 0) {
         transform_halves<N, contiguous>(from.at, from.stride, to.at, to.stride, turn, scale);
     } else transform<N>([&](auto n) ZQR_LAMBDA {
@@ -82,6 +84,18 @@ ZQR_INLINE void transform_lines(Strided<const Cx<T>> from, Strided<Cx<T>> to, Pa
         if constexpr (half_full) store1(y, scale(z));
         else store_apart<to_neighbours>(y, to.dist, scale(z));
     }, turn);
+}
+
+// Joins a register of columns of N spectra. The twiddles are those of a JoiningCodelet.
+template <int N, class T>
+ZQR_INLINE void join_register(const Cx<T>* from, int row, Cx<T>* to, int stride, const Pack<Cx<T>>* twiddles,
+                              Pack<Cx<T>> turn)
+{
+    transform<N>([&](auto n) ZQR_LAMBDA {
+        const Pack<Cx<T>> x = load(from + n * row);
+        if constexpr (n == 0) return x;
+        else return Pack<Cx<T>>{x.v * twiddles[2 * n - 2].v + swapped(x) * twiddles[2 * n - 1].v};
+    }, [&](auto k, auto z) ZQR_LAMBDA { store(to + k * stride, z); }, turn);
 }
 
 // Most transforms are not scaled: products with 1 would take up to a seventh of their time.

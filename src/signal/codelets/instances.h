@@ -27,27 +27,16 @@ void short_transform(Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, bo
             }
         };
         // Constant addresses save a fifth of the time, and so do whole registers.
-        const bool contiguous = from.stride == 1 && to.stride == 1;
-        if (contiguous && (in_register == 1 || N % 2 == 0 || count == 1))
+        if (from.stride == 1 && to.stride == 1 && (in_register == 1 || N % 2 == 0 || count == 1))
             return run(std::integral_constant<Form, Form::contiguous>{}, 1);
-        if constexpr (in_register > 1) {
-            constexpr bool unscaled = std::is_same_v<decltype(scale), Unscaled>;
-            if (!unscaled || from.dist != 1) run(std::integral_constant<Form, Form::any>{}, in_register);
-            else if constexpr (unscaled) {
-                if (to.dist == 1) run(std::integral_constant<Form, Form::side_by_side>{}, in_register);
-                else run(std::integral_constant<Form, Form::part>{}, in_register);
-            }
+        if constexpr (std::is_same_v<decltype(scale), Unscaled>) {
+            if (from.dist == 1 && to.stride == 1) run(std::integral_constant<Form, Form::part>{}, in_register);
+            else if (in_register > 1 && from.dist == 1 && to.dist == 1)
+                run(std::integral_constant<Form, Form::side_by_side>{}, in_register);
         }
+        if constexpr (in_register > 1) run(std::integral_constant<Form, Form::any>{}, in_register);
         run(std::integral_constant<Form, Form::alone>{}, 1);
     });
-}
-
-// x w, of which real and imaginary parts are fetched into whole registers.
-template <class T> ZQR_INLINE Pack<Cx<T>> times_root(Pack<Cx<T>> x, const Cx<T>* w)
-{
-    if constexpr (sizeof(T) == 8)
-        return {_mm_addsub_pd(x.v * _mm_loaddup_pd(&w->re), swapped(x) * _mm_loaddup_pd(&w->im))};
-    else return rotated<forward>(x, load(w));
 }
 
 template <int N, class T>
@@ -55,13 +44,10 @@ void join_spectra(const Cx<T>* from, Cx<T>* to, int m, const Cx<T>* twiddles, bo
 {
     constexpr int together = 16 / sizeof(Cx<T>);
     const Pack<Cx<T>> turn = load(turns<T>[backward]);
-    for (int left = m; left > 0; left -= together, from += together, to += together, twiddles += together * (N - 1)) {
+    auto* w = (const Pack<Cx<T>>*)twiddles;
+    for (int left = m; left > 0; left -= together, from += together, to += together, w += 2 * (N - 1)) {
         if (left < together) from--, to--;
-        transform<N>([&](auto n) ZQR_LAMBDA {
-            const Pack<Cx<T>> x = load(from + n * m);
-            if constexpr (n == 0) return x;
-            else return times_root(x, twiddles + together * (n - 1));
-        }, [&](auto k, auto z) ZQR_LAMBDA { store(to + k * m, z); }, turn);
+        join_register<N>(from, m, to, m, w, turn);
     }
 }
 

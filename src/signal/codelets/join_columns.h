@@ -6,15 +6,10 @@
 
 namespace zqr::signal {
 
-// With the real parts of the twiddles in one register, and in the next the imaginary ones, signed as their products need it.
 template <int N, class T> [[gnu::noinline]]
-void join_register(const Cx<T>* from, int row, Cx<T>* to, int stride, const Pack<Cx<T>>* twiddles)
+void join_apart(const Cx<T>* from, int row, Cx<T>* to, int stride, const Pack<Cx<T>>* twiddles)
 {
-    transform<N>([&](auto n) ZQR_LAMBDA {
-        const Pack<Cx<T>> x = load(from + n * row);
-        if constexpr (n == 0) return x;
-        else return Pack<Cx<T>>{x.v * twiddles[2 * n - 2].v + swapped(x) * twiddles[2 * n - 1].v};
-    }, [&](auto k, auto z) ZQR_LAMBDA { store(to + k * stride, z); }, load(turns<T>[0]));
+    join_register<N>(from, row, to, stride, twiddles, load(turns<T>[0]));
 }
 
 template <int N, class T>
@@ -30,7 +25,7 @@ void join_columns(const Cx<T>* spectra, int m, Strided<Cx<T>> to, int count, con
         }
         for (int c = 0; c < count; c += together) {
             const int at = std::min(c, count - together);  // an odd last one goes with the one before it again
-            join_register<N>(spectra + at, m * row, to.at + at, m * to.stride, twiddles);
+            join_apart<N>(spectra + at, m * row, to.at + at, m * to.stride, twiddles);
         }
     }
 }

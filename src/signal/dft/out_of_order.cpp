@@ -43,7 +43,7 @@ void block_pass_of_any(const Cx<T>* src, Cx<T>* dst, int length, int m, const T*
         const auto output = [&](int i, X y) ZQR_LAMBDA {
             store1(dst + i * m, twiddles && i && sign == inverse ? rotated<inverse>(y, load1(twiddles + i)) : y);
         };
-        direct_dft<sign>(length, input, output, direct, scratch);
+        direct_dft<sign, Terms::in_order>(length, input, output, direct, scratch);
     }
 }
 

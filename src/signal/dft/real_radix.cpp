@@ -82,7 +82,7 @@ template <class T> struct AnyLength {
         };
         const auto put = [&](int, T x) ZQR_LAMBDA { first(X{x}); };
         const auto finish = [&](int k, auto sum) ZQR_LAMBDA { pair(k, X{sum.r[0].v[0]}, X{sum.r[0].v[1]}); };
-        direct_dft(length, load(0).v[0], T(0), fetch, put, finish, direct, scratch);
+        direct_dft<Terms::in_order>(length, load(0).v[0], T(0), fetch, put, finish, direct, scratch);
     }
     template <class First, class Pair, class Store> ZQR_INLINE void synthesise(First first, Pair pair, Store store) const
     {
@@ -98,11 +98,11 @@ template <class T> struct AnyLength {
             store(i, X{z[0] + z[1]});
             store(length - i, X{z[0] - z[1]});
         };
-        direct_dft(length, first().v[0], T(0), fetch, put, finish, direct, scratch);
+        direct_dft<Terms::in_order>(length, first().v[0], T(0), fetch, put, finish, direct, scratch);
     }
     template <int sign, class Load, class Store> ZQR_INLINE void transform(Load load, Store store) const
     {
-        direct_dft<sign>(length, load, store, direct, scratch);
+        direct_dft<sign, Terms::in_order>(length, load, store, direct, scratch);
     }
 };
 

@@ -12,7 +12,7 @@ namespace {
 template <class T> constexpr int columns = 16 / sizeof(Cx<T>);  // in a register
 
 // Of the twiddles of one direction.
-template <class T> int table_size(int f, int m) { return (m + m % columns<T>) * (f - 1); }
+template <class T> int table_size(int f, int m) { return 2 * (m + m % columns<T>) * (f - 1); }
 
 } // namespace
 
@@ -37,10 +37,12 @@ template <class T> int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<
     if (Cx<T>* out = twiddles) {
         const int step = order / (f * m);
         for (int j = 0; j < m; j += columns<T>)
-            for (int digit = 1; digit < f; digit++)
+            for (int digit = 1; digit < f; digit++, out += columns<T>)
                 for (int i = std::min(j, m - columns<T>), end = i + columns<T>; i < end; i++, out++) {
-                    out[0] = base[i * digit * step];
-                    out[size] = conj(out[0]);
+                    const Cx<T> w = base[i * digit * step];
+                    out[0] = out[size] = {w.re, w.re};
+                    out[columns<T>] = {-w.im, w.im};
+                    out[columns<T> + size] = {w.im, -w.im};
                 }
     }
     return set_buffer(plan.work_size, element * f * m + 128);

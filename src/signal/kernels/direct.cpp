@@ -5,13 +5,15 @@ namespace zqr::signal {
 
 namespace {
 
+template <class T> constexpr Terms complex_terms = sizeof(T) == 8 ? Terms::in_order : Terms::by_parity;
+
 template <class T, class Source, class Sink>
 void direct(Source x, Sink y, int n, int direction, const T* table, T* work)
 {
     const auto load = [&](int q) ZQR_LAMBDA { return x.load1(q); };
     const auto store = [&](int k, Pack<Cx<T>> z) ZQR_LAMBDA { y.store1(k, z); };
-    if (direction < 0) direct_dft<inverse>(n, load, store, table, work);
-    else direct_dft<forward>(n, load, store, table, work);
+    if (direction < 0) direct_dft<inverse, complex_terms<T>>(n, load, store, table, work);
+    else direct_dft<forward, complex_terms<T>>(n, load, store, table, work);
 }
 template <class T> void direct_complex(const Cx<T>* x, Cx<T>* y, int n, int direction, const T* table, T* work)
 {
@@ -30,7 +32,7 @@ template <class T> void direct_real_forward(const T* x, T* y, int n, const T* ta
     const auto fetch = [&](int q, T& s, T& d) ZQR_LAMBDA { s = x[q] + x[n - q]; d = x[q] - x[n - q]; };
     const auto put = [&](int k, T t) ZQR_LAMBDA { y[k ? 1 : 0] = t; };
     const auto finish = [&](int k, auto sum) ZQR_LAMBDA { store1((Cx<T>*)(y + first + 2 * k), sum.r[0]); };
-    direct_dft(n, x[0], x[n / 2], fetch, put, finish, table, work);
+    direct_dft<Terms::by_parity>(n, x[0], x[n / 2], fetch, put, finish, table, work);
 }
 template <class T> void direct_real_inverse(const T* x, T* y, int n, const T* table, T* work)
 {
@@ -42,7 +44,7 @@ template <class T> void direct_real_inverse(const T* x, T* y, int n, const T* ta
         y[i] = z[0] + z[1];
         y[n - i] = z[0] - z[1];
     };
-    direct_dft(n, x[0], n % 2 ? T(0) : x[1], fetch, put, finish, table, work);
+    direct_dft<Terms::by_parity>(n, x[0], n % 2 ? T(0) : x[1], fetch, put, finish, table, work);
 }
 
 } // namespace

@@ -6,13 +6,18 @@
 
 namespace zqr::signal {
 
+// In which order the terms of an output are added up, which its last bits show.
+enum class Terms {
+    in_order,     // x[0], then one after the other
+    centre_last,  // the same with x[0] at the end
+    by_parity,    // x[0] and those of odd q, those of even q, both sums, and of an odd number of terms the last one
+};
+
 // ---- Folded elements: s = x[q] + x[n - q] and d = x[q] - x[n - q]. Times a root they are (s cos, d -sin).
 
 // Of one real number, or of both parts of a complex one.
 template <class T, int reals> struct Folded {
     static constexpr int registers = reals * sizeof(Cx<T>) > 16 ? 2 : 1;
-    static constexpr int ways = registers == 1 ? 2 : 1;  // as many sums are kept apart: odd q, even q
-    static constexpr bool centre_last = false;
     static constexpr int parts = 1;
     using Part = Folded;
     Pack<Cx<T>> r[registers];
@@ -69,7 +74,6 @@ ZQR_INLINE void unfold(Folded<double, 2> f, Pack<Cx<double>>& s, Pack<Cx<double>
 // Of a block of work data. Real and imaginary results are summed one after the other, each from what it needs: the
 // real ones from real sums and imaginary differences, the imaginary ones from the others.
 template <class T> struct FoldedPart {
-    static constexpr int ways = 1;
     Vector<T> s, d;
 
     static ZQR_INLINE FoldedPart read(const Cx<T>* scratch, int i) { return ((const FoldedPart*)scratch)[2 * i]; }
@@ -77,7 +81,6 @@ template <class T> struct FoldedPart {
     friend ZQR_INLINE FoldedPart operator+(FoldedPart a, FoldedPart b) { return {a.s + b.s, a.d + b.d}; }
 };
 template <class T> struct FoldedBlock {
-    static constexpr bool centre_last = sizeof(T) == 8;  // x[0] joins the sums at their end
     static constexpr int parts = 2;
     using Part = FoldedPart<T>;
     Part part[2];
@@ -105,11 +108,11 @@ template <class T> ZQR_INLINE void unfold(FoldedBlock<T> f, Split<Vector<T>>& s,
 
 // sum[i] += the folded elements times the roots (k + i) q, q = 1 to `pairs`. Several outputs are formed together,
 // since the additions of one would wait for each other.
-template <int outputs, class F, class T>
+template <Terms terms, int outputs, class F, class T>
 ZQR_INLINE void direct_sums(const Cx<T>* scratch, int pairs, const T* roots, int n, int k, F* sum)
 {
     int at[outputs];
-    F other[outputs] = {};
+    F even[outputs] = {};
     unroll<outputs>([&](auto i) ZQR_LAMBDA { at[i] = k + i; });
     const auto add = [&](F* sum, int i) ZQR_LAMBDA {
         const F x = F::read(scratch, i);
@@ -120,24 +123,25 @@ ZQR_INLINE void direct_sums(const Cx<T>* scratch, int pairs, const T* roots, int
         });
     };
     int i = 0;
-    for (; i <= pairs - F::ways; i += F::ways) {
-        add(sum, i);
-        if constexpr (F::ways == 2) add(other, i + 1);
+    if constexpr (terms == Terms::by_parity) {
+        for (; i < pairs - 1; i += 2) {
+            add(sum, i);
+            add(even, i + 1);
+        }
+        unroll<outputs>([&](auto i) ZQR_LAMBDA { sum[i] = sum[i] + even[i]; });
     }
-    if constexpr (F::ways == 2) {
-        unroll<outputs>([&](auto i) ZQR_LAMBDA { sum[i] = sum[i] + other[i]; });
-        if (i < pairs) add(sum, i);
-    }
+    for (; i < pairs; i++) add(sum, i);
 }
 
 // n numbers of type X: x0; `half`, number n / 2 if n is even; and the others as fetch(q, s, d) folds them, q < n / 2.
 // Results: put(0, ...) and put(n / 2, ...), then finish(k, s, d) with the sums for k and n - k.
-template <class X, class T, class Fetch, class Put, class Finish>
+template <Terms terms, class X, class T, class Fetch, class Put, class Finish>
 ZQR_INLINE void direct_dft(int n, X x0, X half, Fetch fetch, Put put, Finish finish, const T* table, T* work)
 {
     using F = decltype(fold(x0, x0));
     using Part = typename F::Part;
     Cx<T>* scratch = (Cx<T>*)work;
+    constexpr bool centre_last = terms == Terms::centre_last;
     const int pairs = (n - 1) / 2;
     const bool even = n % 2 == 0;
     X sum = even ? x0 + half : x0, alternating = x0;
@@ -159,11 +163,11 @@ ZQR_INLINE void direct_dft(int n, X x0, X half, Fetch fetch, Put put, Finish fin
         F sums[outputs];
         for (int part = 0; part < F::parts; part++) {
             Part sum[outputs];
-            unroll<outputs>([&](auto i) ZQR_LAMBDA { sum[i] = F::centre_last ? Part{} : centre[(k + i) % 2][part]; });
-            direct_sums<outputs>((Cx<T>*)((Part*)scratch + part), pairs, table, n, k, sum);
+            unroll<outputs>([&](auto i) ZQR_LAMBDA { sum[i] = centre_last ? Part{} : centre[(k + i) % 2][part]; });
+            direct_sums<terms, outputs>((Cx<T>*)((Part*)scratch + part), pairs, table, n, k, sum);
             unroll<outputs>([&](auto i) ZQR_LAMBDA { sums[i][part] = sum[i]; });
         }
-        unroll<outputs>([&](auto i) ZQR_LAMBDA { finish(k + i, F::centre_last ? sums[i] + centre[0] : sums[i]); });
+        unroll<outputs>([&](auto i) ZQR_LAMBDA { finish(k + i, centre_last ? sums[i] + centre[0] : sums[i]); });
     };
     int k = 1;
     for (; k <= pairs - 2; k += 3) some(k, std::integral_constant<int, 3>{});  // as many as the registers hold
@@ -172,7 +176,7 @@ ZQR_INLINE void direct_dft(int n, X x0, X half, Fetch fetch, Put put, Finish fin
 }
 
 // y(k, ...) = the transform of the complex numbers x(q).
-template <int sign, class T, class Load, class Store>
+template <int sign, Terms terms, class T, class Load, class Store>
 ZQR_INLINE void direct_dft(int n, Load x, Store y, const T* table, T* work)
 {
     using X = decltype(x(0));
@@ -188,7 +192,7 @@ ZQR_INLINE void direct_dft(int n, Load x, Store y, const T* table, T* work)
         y(k, s - d);
         y(n - k, s + d);
     };
-    direct_dft(n, x(0), x(n / 2), fetch, y, finish, table, work);
+    direct_dft<terms>(n, x(0), x(n / 2), fetch, y, finish, table, work);
 }
 
 } // namespace zqr::signal

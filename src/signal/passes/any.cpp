@@ -7,13 +7,17 @@ namespace zqr::signal {
 
 namespace {
 
+// Of columns one by one, and of a block of them.
+template <class T> constexpr Terms column_terms = sizeof(T) == 8 ? Terms::in_order : Terms::by_parity;
+template <class T> constexpr Terms block_terms = sizeof(T) == 8 ? Terms::centre_last : Terms::in_order;
+
 template <int sign, class Source, class T>
 ZQR_INLINE void transform_columns(Source x, int stride, Cx<T>* work, int p, int count, const T* direct, T* scratch)
 {
     for (int j = 0; j < count; j++, work += p) {
         const auto load = [&](int q) ZQR_LAMBDA { return x.load1((j + q * count) * stride); };
         const auto store = [&](int k, Pack<Cx<T>> z) ZQR_LAMBDA { store1(work + k, z); };
-        direct_dft<sign>(p, load, store, direct, scratch);
+        direct_dft<sign, column_terms<T>>(p, load, store, direct, scratch);
     }
 }
 template <int sign, class T>
@@ -41,7 +45,7 @@ ZQR_INLINE void twiddle_block(const Cx<T>* work, Sink y, int f, int m, const T* 
                 return q ? rotated<sign>(z, w.load_block(j * f + q * block<T>)) : z;
             };
             const auto store = [&](int k, Y z) ZQR_LAMBDA { y.store_block(k * m + j, z); };
-            direct_dft<sign>(f, load, store, direct, scratch);
+            direct_dft<sign, block_terms<T>>(f, load, store, direct, scratch);
         }
     } else
         for (int j = 0; j < m; j++) {
@@ -50,7 +54,7 @@ ZQR_INLINE void twiddle_block(const Cx<T>* work, Sink y, int f, int m, const T* 
                 return q && j ? rotated<sign>(z, w.load1(j * f + q)) : z;
             };
             const auto store = [&](int k, Pack<Cx<T>> z) ZQR_LAMBDA { y.store1(k * m + j, z); };
-            direct_dft<sign>(f, load, store, direct, scratch);
+            direct_dft<sign, column_terms<T>>(f, load, store, direct, scratch);
         }
 }
 template <int sign, class T>
