@@ -57,6 +57,7 @@ int multiply(int operation, int rows, int columns, int b_columns, Rows<T> a, Row
         return SPARSE_SUCCESS;
     }
     c = {};
+    // The row kernels need less memory.
     return form<T>(
         rows, b_columns, [=](int* marker, int* row_nnz) { count(marker, 0, rows, 0, 0, a, b, row_nnz); },
         [=](int* marker, Result<T> c) { fill(marker, 0, rows, 0, 0, a, b, c); }, 1, values, indices, start);

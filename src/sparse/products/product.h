@@ -1,5 +1,5 @@
-// C = A B in a hurry: one walk over the rows finds the columns of C, the other adds up. Neither has a branch that
-// depends on where the entries are, and C is not counted first. That takes more memory than the row kernels do.
+// C = A B in two walks over the rows: one lists the columns of C, the other adds up. Neither has a branch that depends
+// on where the entries are, and nothing is counted beforehand: quicker than the row kernels, but it takes more memory.
 #pragma once
 
 #include "common/simd.h"
