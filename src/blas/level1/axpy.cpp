@@ -25,7 +25,22 @@ template <class T> void axpy(const int* count, const T* factor, const T* x, cons
 
 enum Kernel { usual, second };
 
-// What alpha x + y adds up first depends on where x and y lie. `quick` returns when alpha is zero.
+// What y is added to first: the finished product alpha x or one of its two halves. Callers rely on the rounding, which
+// depends on where x and y lie.
+enum class First { product, re_alpha, im_alpha, re_x };
+
+template <class T> First first(Kernel kernel, const T* x, int incx, const T* y, int incy)
+{
+    const unsigned past_x = (uintptr_t)x % 16, past_y = (uintptr_t)y % 16;
+    if (incx != 1 || incy != 1) return First::product;
+    if (kernel == second) return First::re_alpha;
+    if (past_x % 8 || past_y % 8) return First::product;
+    if (past_x == past_y) return First::re_alpha;
+    if (past_x) return First::im_alpha;
+    return sizeof(T) == 16 ? First::re_x : First::product;
+}
+
+// `quick` returns when alpha is zero.
 template <class T, bool quick, Kernel kernel>
 void complex_axpy(const int* count, const T* factor, const T* x, const int* xstep, T* y, const int* ystep)
 {
@@ -43,19 +58,18 @@ void complex_axpy(const int* count, const T* factor, const T* x, const int* xste
     y = start(y, n, incy);
 
     const By<T> by(alpha);
-    const unsigned past_x = (uintptr_t)x % 16, past_y = (uintptr_t)y % 16;
-    const bool vectors = incx == 1 && incy == 1, by_8 = past_x % 8 == 0 && past_y % 8 == 0;
-    if (vectors && (kernel == second || (by_8 && past_x == past_y)))
-        each(n, 1, y, 1, [&](auto i, auto j) {
-            const Pack<T> a = i.load(x), b = j.load(y);
-            j.store(y, i.whole ? (b + by.re(a)) + by.im(a) : by(a) + b);
+    const auto add = [&](auto sum) ZQR_LAMBDA {
+        each<T, true>(n, incx, y, incy, [&](auto i, auto j) {
+            const Pack<T> a = keep(i.load(x)), im = keep(by.im(a)), re = keep(by.re(a));  // else g++ loads x twice
+            j.store(y, sum(i, j.load(y), re, im));
         });
-    else if (vectors && by_8 && past_x)
-        each(n, 1, y, 1, [&](auto i, auto j) {
-            const Pack<T> a = i.load(x);
-            j.store(y, (j.load(y) + by.im(a)) + by.re(a));
-        });
-    else if (vectors && by_8 && sizeof(T) == 16) {
+    };
+    switch (first(kernel, x, incx, y, incy)) {
+    case First::product: return add([](auto, auto b, auto re, auto im) { return b + (re + im); });
+    case First::re_alpha:  // single numbers beside whole registers get the finished product
+        return add([](auto i, auto b, auto re, auto im) { return i.whole ? keep(b + re) + im : b + (re + im); });
+    case First::im_alpha: return add([](auto, auto b, auto re, auto im) { return (b + im) + re; });
+    case First::re_x:
         // The first and the last part of y, which no aligned register covers, get the finished product.
         const T first = x[0] * alpha + y[0], last = x[n - 1] * alpha + y[n - 1];
         const Pack<T> by_re = all(alpha), by_im = all(T(-alpha.im, alpha.re));
@@ -65,8 +79,7 @@ void complex_axpy(const int* count, const T* factor, const T* x, const int* xste
         });
         y[0].re = first.re;
         y[n - 1].im = last.im;
-    } else
-        each(n, incx, y, incy, [&](auto i, auto j) { j.store(y, by(i.load(x)) + j.load(y)); });
+    }
 }
 } // namespace
 

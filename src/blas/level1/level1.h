@@ -12,14 +12,28 @@ template <class T> ZQR_INLINE T* start(T* x, int n, int inc) { return inc < 0 ? 
 
 // ---- Element by element
 
+// A whole register that lies on 16 bytes: g++ adds it from memory.
+template <class T> struct OnBoundary : At<T, true> {
+    ZQR_INLINE Pack<T> load(const T* p) const { return zqr::load((const T*)__builtin_assume_aligned(p + this->i, 16)); }
+    ZQR_INLINE void store(T* p, Pack<T> a) const { zqr::store((T*)__builtin_assume_aligned(p + this->i, 16), a); }
+};
+
 // Calls step(i, j) for n pairs of elements in order, i being the row of x and j that of y. With both increments
-// 1, whole registers are taken where y lies on 16 bytes.
-template <class T, class Step> ZQR_INLINE void each(int n, int incx, const T* y, int incy, Step step)
+// 1, whole registers are taken where y lies on 16 bytes. Steps of many operations gain when `eight` follow untested.
+template <class T, bool eight = false, class Step>
+ZQR_INLINE void each(int n, int incx, const T* y, int incy, Step step)
 {
     constexpr int size = Pack<T>::size;
     int k = 0;
     if (incx == 1 && incy == 1) {
         for (const int head = std::min(n, peel(y)); k < head; k++) step(At<T, false>{k}, At<T, false>{k});
+        if constexpr (eight) {
+            const auto blocks = [&]<class J>(J) ZQR_LAMBDA {
+                for (; n - k >= 8 * size; k += 8 * size)
+                    unroll<8>([&](auto r) { step(At<T, true>{k + r * size}, J{k + r * size}); });
+            };
+            peel(y) < 0 ? blocks(At<T, true>{}) : blocks(OnBoundary<T>{});
+        }
 #pragma GCC unroll 4
         for (; n - k >= size; k += size) step(At<T, true>{k}, At<T, true>{k});
     }
@@ -41,7 +55,8 @@ template <class T> struct By<Cx<T>> {
     using P = Pack<Cx<T>>;
     P a, b;
     ZQR_INLINE By(P t) : a{spread<0>(t.v)}, b{spread<1>(t.v) * all(Cx<T>(-1, 1)).v} {}
-    ZQR_INLINE By(Cx<T> t) : By(all(t)) {}
+    // Not from all(t): its parts would be stored one by one and loaded as one, which has to wait for both.
+    ZQR_INLINE By(Cx<T> t) : a{all(t.re).v}, b{all(t.im).v * all(Cx<T>(-1, 1)).v} {}
     ZQR_INLINE P re(P x) const { return {x.v * a.v}; }
     ZQR_INLINE P im(P x) const { return {exchange<sizeof(T) / 4>(x.v) * b.v}; }
     ZQR_INLINE P operator()(P x) const { return re(x) + im(x); }
@@ -67,13 +82,13 @@ ZQR_INLINE int add(Sums<T>& sum, int from, int end, Term term, Place place = in_
 }
 
 // Neighbouring lanes first; join() of the matrix routines takes opposite ones first.
-template <class T> ZQR_INLINE T total(const Sums<T>& sum)
+template <class T> ZQR_INLINE T total(Pack<T> s)
 {
-    Pack<T> s = (sum[0] + sum[1]) + (sum[2] + sum[3]);
     if (sizeof(T) < 8) s.v += exchange<1>(s.v);
     s.v += exchange<2>(s.v);
     return s.first();
 }
+template <class T> ZQR_INLINE T total(const Sums<T>& sum) { return total((sum[0] + sum[1]) + (sum[2] + sum[3])); }
 
 template <class T> ZQR_INLINE Pack<T> abs(Pack<T> a)
 {
@@ -86,10 +101,19 @@ template <class T> ZQR_INLINE Pack<T> abs(Pack<T> a)
 // The entry of a complex operation: `second` serves processors of type 4 that have SSE4.1.
 template <auto usual, auto second = usual> struct Entry;
 template <class... Args, void (*usual)(Args...), void (*second)(Args...)> struct Entry<usual, second> {
+#ifdef __i386__
+    // Taken as one value, the arguments stay on the caller's stack; one by one, g++ copies them there and back.
+    struct Arguments { const void* at[sizeof...(Args)]; };
+    static void call(Arguments args)
+    {
+        const auto run = [&](auto kernel) ZQR_LAMBDA { ((void (*)(Arguments))(void*)kernel)(args); };
+#else
     static void call(Args... args)
     {
-        const bool sse41 = zqr_serv_cpu_detect() == 4 && zqr_serv_cpuhasgqa();
-        (sse41 ? second : usual)(args...);
+        const auto run = [&](auto kernel) { kernel(args...); };
+#endif
+        if (zqr_serv_cpu_detect() == 4 && zqr_serv_cpuhasgqa()) run(second);
+        else run(usual);
     }
 };
 
