@@ -17,13 +17,14 @@ template <class T> struct Twice {
     Real<T> part[parts<T>][8 / sizeof(Real<T>)];
 
     Twice() = default;
-    // In a register: g++ 12.2 would read ahead, past the end of a matrix.
     ZQR_INLINE explicit Twice(const T* p)
     {
-        Vector<T> t = load1(p).v;
-        if constexpr (sizeof t[0] == 4) t = __builtin_shufflevector(t, t, 0, 0, 1, 1);
-        if constexpr (sizeof part == 8) *(AnyDouble*)part = ((Doubles)t)[0];
-        else memcpy(part, &t, sizeof part);
+        if constexpr (sizeof part == 16) {
+            // In a register: g++ 12.2 would read ahead, past the end of a matrix.
+            Vector<T> t = load1(p).v;
+            if constexpr (sizeof t[0] == 4) t = __builtin_shufflevector(t, t, 0, 0, 1, 1);
+            memcpy(part, &t, 16);
+        } else for (T& t : part[0]) t = *p;
     }
 };
 
@@ -138,7 +139,7 @@ template <bool left, class T, class Tile> void run_tiles(const TriangularSystem<
 {
     constexpr int vectors = Unknown<T>::vectors, width = Unknown<T>::width, half = width / 2;
     const int sides = s.right_hand_sides(), ldb = s.ldb;
-    const bool arranged = sides > 2 * width;  // fewer runs may as well read A where it stands
+    const bool arranged = sides > (is_complex<T> ? 2 : 4) * width;  // else A is read where it stands
     if (arranged) tile.arrange();
     // `whole` is a constant, so that most copies are short straight runs; `rest` more follow.
     const auto run = [&](int i, auto used, auto whole, auto rest) ZQR_LAMBDA {
