@@ -1,4 +1,5 @@
 // Products and solves with matrices behind handles, by the kernels for compressed rows.
+#include "common/division.h"
 #include "common/memory.h"
 #include "common/simd.h"
 #include "sparse/arrange.h"
@@ -276,6 +277,39 @@ int solve_blocks(int operation, T alpha, const sparse_handle& h, const Descripto
     return status;
 }
 
+// A number that was just computed. Stored in two parts and loaded as one, it would take a dozen cycles.
+template <class T> ZQR_INLINE Pack<T> in_register(T t)
+{
+    if constexpr (is_complex<T> && sizeof(T) == 8) return {Vector<T>{t.re, t.im}};
+    else return all(t);
+}
+
+// x = alpha A^-1 b for one triangle of A. Rows that ascend are walked up to their diagonal, and what lies behind it is
+// only looked at to see that they do; others are walked to their end.
+template <bool lower, class T> void solve_rows(const Operand<T>& a, T alpha, const T* b, T* x)
+{
+    const int *const starts = a.data->start, *const ends = a.data->end, step = lower ? 1 : -1;
+    const int* const indices = a.data->indices - a.base;
+    const T *const values = (const T*)a.data->values - a.base, *const solved = x - a.base;
+    const auto before = [](int j, int i) ZQR_LAMBDA { return lower ? j < i : j > i; };
+    for (int k = 0; k < a.rows; k++) {
+        const int i = lower ? k : a.rows - 1 - k, index = i + a.base;
+        const int last = lower ? ends[i] : starts[i] - 1;
+        int p = lower ? starts[i] : ends[i] - 1, strays = 0;
+        Pack<T> rest = load1(b + i) * all(alpha);
+        T divisor = T(0);
+        for (; before(p, last) && before(indices[p], index); p += step)
+            rest -= load1(values + p) * load1(solved + indices[p]);
+        if (before(p, last) && indices[p] == index) divisor = values[p], p += step;
+        for (int q = p; before(q, last); q += step) strays += !before(index, indices[q]);
+        for (; strays && before(p, last); p += step)
+            if (before(indices[p], index)) rest -= load1(values + p) * load1(solved + indices[p]);
+            else if (indices[p] == index) divisor += values[p];
+        // Other rows wait for this one: its reciprocal is there before them.
+        store1(x + i, a.unit ? rest : rest * in_register(fast_quotient(T(1), divisor)));
+    }
+}
+
 template <class T, auto solve_by_blocks>
 int solve_matrix(int operation, T alpha, const sparse_handle* h, int kind, int fill, int diagonal, int layout,
                  const T* b, int columns, int ldb, T* x, int ldx)
@@ -292,8 +326,14 @@ int solve_matrix(int operation, T alpha, const sparse_handle* h, int kind, int f
     }
     if (kind >= SPARSE_BLOCK_TRIANGULAR && block_size(*h) > 1)
         return solve_blocks<T, solve_by_blocks>(operation, alpha, *h, d, layout, b, columns, ldb, x, ldx);
-    const Operand<T> a(*h, operation, d, true, [](const Operand<T>& a) { return a.ascends(); });
+    const bool is_vector = has_columns && columns == 1 && kind != SPARSE_DIAGONAL && kind != SPARSE_BLOCK_DIAGONAL;
+    const Operand<T> a(*h, operation, d, true,
+                       [=](const Operand<T>& a) { return (is_vector && a.is_applied()) || a.ascends(); });
     if (!a) return SPARSE_NO_MEMORY;
+    if (is_vector && a.is_applied()) {
+        a.lower ? solve_rows<true>(a, alpha, b, x) : solve_rows<false>(a, alpha, b, x);
+        return SPARSE_SUCCESS;
+    }
     const Letters l = a.letters();
     // Only the kernels for diagonal matrices scale, and there are none for a diagonal of ones.
     const bool diagonal_only = l.structure == 'd', scales = diagonal_only && l.diagonal == 'n',

@@ -66,6 +66,8 @@ template <class T> struct Arrays {
     }
 };
 
+bool same_slice(int i, int j) { return i / height == j / height; }
+
 // In slices, with the entries that name rows of other slices before those that do not, or alone
 template <class T> Arrays<T> cut(const Triangle<T>& a, bool backward, bool alone)
 {
@@ -77,15 +79,16 @@ template <class T> Arrays<T> cut(const Triangle<T>& a, bool backward, bool alone
     const auto first_row = [=](int s) { return (backward ? slices - 1 - s : s) * height; };
     int64_t steps = 0;
     for (int s = 0; s < slices; s++) {
-        int longest[2] = {};
+        int longest_outer = 0, longest_inner = 0;
         for (int first = first_row(s), i = first; i < std::min(first + height, a.n); i++) {
-            int counts[2] = {};
-            a.each(i, [&](int j, T) { counts[j / height == i / height]++; });
-            for (int inside : {0, 1}) longest[inside] = std::max(longest[inside], counts[inside]);
+            int outer = 0, inner = 0;
+            a.each(i, [&](int j, T) { same_slice(i, j) ? inner++ : outer++; });
+            longest_outer = std::max(longest_outer, outer);
+            longest_inner = std::max(longest_inner, inner);
         }
         to.starts[s] = steps;
-        to.applied[s] = longest[0];
-        steps += longest[0] + (alone ? 0 : int64_t(longest[1]));
+        to.applied[s] = longest_outer;
+        steps += longest_outer + (alone ? 0 : int64_t(longest_inner));
     }
     to.starts[slices] = steps;
     to.columns = allocate<int>(steps, height);
@@ -94,17 +97,16 @@ template <class T> Arrays<T> cut(const Triangle<T>& a, bool backward, bool alone
     for (int s = 0; s < slices; s++)
         for (int r = 0; r < height; r++) {
             const int i = first_row(s) + r, end = to.starts[s + 1] * height;
-            int places[2] = {to.starts[s] * height + r, (to.starts[s] + to.applied[s]) * height + r};
+            int outer = to.starts[s] * height + r, inner = outer + to.applied[s] * height;
             // Short rows end in zeros. Their column must be solved before the slice is: one that the row has, or the
             // first of all.
             int filler = a.lower ? 0 : a.n - 1;
-            const auto outside = [i](int j) { return j / height != i / height; };
-            if (i < a.n) a.each(i, [&](int j, T) { if (outside(j)) filler = j; });
-            for (int p = places[0]; p < end; p += height) to.columns[p] = filler, to.values[p] = T(0);
+            if (i < a.n) a.each(i, [&](int j, T) { if (!same_slice(i, j)) filler = j; });
+            for (int p = outer; p < end; p += height) to.columns[p] = filler, to.values[p] = T(0);
             if (i < a.n)
                 a.each(i, [&](int j, T v) {
-                    if (alone && !outside(j)) return;
-                    int& p = places[!outside(j)];
+                    if (alone && same_slice(i, j)) return;
+                    int& p = same_slice(i, j) ? inner : outer;
                     to.columns[p] = j, to.values[p] = v;
                     p += height;
                 });
@@ -121,7 +123,7 @@ template <class T> Arrays<T> inner_rows(const Triangle<T>& a)
     int count = 0;
     for (int i = 0; i < a.n; i++) {
         to.starts[i] = count;
-        a.each(i, [&](int j, T) { count += j / height == i / height; });
+        a.each(i, [&](int j, T) { count += same_slice(i, j); });
     }
     to.starts[a.n] = count;
     to.columns = allocate<int>(count);
@@ -130,7 +132,7 @@ template <class T> Arrays<T> inner_rows(const Triangle<T>& a)
     count = 0;
     for (int i = 0; i < a.n; i++)
         a.each(i, [&](int j, T v) {
-            if (j / height == i / height) to.columns[count] = j, to.values[count++] = v;
+            if (same_slice(i, j)) to.columns[count] = j, to.values[count++] = v;
         });
     return to;
 }

@@ -229,10 +229,7 @@ TYPED_TEST(Operations, SolvesInSlices)
     const int n = 43;
     for (int base : {0, 1})
         for (bool scattered : {false, true}) {
-            Sample<T> a(SPARSE_CSR, base, n, n, 1, 20, scattered);
-            for (int i = 0; i < n; i++) a.a(i, i) = T(0);
-            for (int i = 0; i < n; i++)
-                if (set_value(a, i + base, i + base, T(i % 2 ? 2 : 1)) == SPARSE_SUCCESS) a.a(i, i) = T(i % 2 ? 2 : 1);
+            Sample<T> a(SPARSE_CSR, base, n, n, 1, 20, scattered, {.shuffled = scattered, .diagonal = 2});
             const auto solve = [&] {
                 each_meaning(a, [&](int operation, Descriptor d, const Dense<T>& b) {
                     if (d.kind != SPARSE_TRIANGULAR) return;
@@ -245,6 +242,7 @@ TYPED_TEST(Operations, SolvesInSlices)
                     ASSERT_EQ(to, x.values);
                 });
             };
+            solve();
             prepare_solves(a);
             ASSERT_TRUE(a->opt_data_1->large_1 && a->opt_data_2->large_1);
             solve();
