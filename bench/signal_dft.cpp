@@ -14,7 +14,8 @@ int bytes_of_buffer(int (*buffer_size)(const zqr_dft_spec*, int*), const zqr_dft
 }
 
 template <class T, class Init, class BufferSize, class Transform>
-void dft_row(std::string name, int n, int reals, const char* against, Init init, BufferSize buffer_size, Transform transform)
+void dft_row(std::string name, int n, int reals, const char* against, Init init, BufferSize buffer_size,
+    Transform transform)
 {
     zqr_dft_spec* spec;
     if (init(&spec, n, 8, 0)) return;

@@ -25,17 +25,31 @@ template <Order order, class T> void reorder(T* x, int n)
         x[1] = 0;
     }
 }
-// Into dst, which may be src.
+
+// Back to perm, into dst, which may be src.
+template <class T> void restore_pack(const T* src, T* dst, int n)
+{
+    const T middle = src[n - 1];
+    if (n % 2) std::copy(src, src + n, dst);
+    else {
+        std::copy_backward(src + 1, src + n - 1, dst + n);
+        dst[0] = src[0];
+        dst[1] = middle;
+    }
+}
+template <class T> void restore_ccs(const T* src, T* dst, int n)
+{
+    dst[0] = src[0];
+    if (n % 2) std::copy(src + 2, src + n + 1, dst + 1);
+    else {
+        dst[1] = src[n];
+        std::copy(src + 2, src + n, dst + 2);
+    }
+}
 template <Order order, class T> void restore(const T* src, T* dst, int n)
 {
-    const bool even = n % 2 == 0;
-    const T middle = order == Order::pack ? src[n - 1] : src[n - (n % 2)];
-    dst[0] = src[0];
-    if (order == Order::pack && even) std::copy_backward(src + 1, src + n - 1, dst + n);
-    else if (order == Order::pack) std::copy(src + 1, src + n, dst + 1);
-    else if (even) std::copy(src + 2, src + n, dst + 2);
-    else std::copy(src + 2, src + n + 1, dst + 1);
-    if (even) dst[1] = middle;
+    if (order == Order::pack) restore_pack(src, dst, n);
+    if (order == Order::ccs) restore_ccs(src, dst, n);
 }
 
 } // namespace zqr::signal

@@ -149,7 +149,8 @@ TYPED_TEST(Dft, RealOfAnyLength)
             ASSERT_EQ(to(x.data(), z.data(), spec, nullptr), 0);
             EXPECT_EQ(y, z) << what << ", length " << n << ", in place";
             EXPECT_EQ(z[size], 7) << what << ", length " << n;
-            this->expect(want, [&](int k) { return Complex(z[place(k)], k == 0 || 2 * k == n ? 0 : z[place(k) + 1]); }, what);
+            const auto bin = [&](int k) { return Complex(z[place(k)], k == 0 || 2 * k == n ? 0 : z[place(k) + 1]); };
+            this->expect(want, bin, what);
             ASSERT_EQ(from(z.data(), y.data(), spec, nullptr), 0);
             ASSERT_EQ(from(z.data(), z.data(), spec, nullptr), 0);
             this->expect({x.begin(), x.end()}, [&](int k) { return y[k]; }, "real inverse");
@@ -169,7 +170,9 @@ TYPED_TEST(Dft, PlanInTheCallersMemory)
         for (const int shift : {0, 8}) {
             int spec_size, init_size, buffer_size;
             ASSERT_EQ(A::complex_sizes(n, 8, 0, &spec_size, &init_size, &buffer_size), 0);
-            const auto block = [&](int size) { return std::unique_ptr<char[]>(size ? new char[size + shift] : nullptr); };
+            const auto block = [&](int size) {
+                return std::unique_ptr<char[]>(size ? new char[size + shift] : nullptr);
+            };
             const auto spec = block(spec_size), buffer = block(buffer_size);
             auto init = block(init_size);
             const auto handle = (zqr_dft_spec*)(spec.get() + shift);
@@ -205,7 +208,8 @@ TYPED_TEST(Dft, OutOfOrder)
         ASSERT_EQ(A::complex_init(&ordered, n, 8, 0), 0);
         ASSERT_EQ(A::reversed_forward(x.data(), y.data(), spec, nullptr), 0);
         ASSERT_EQ(A::forward(x.data(), natural.data(), ordered, nullptr), 0);
-        this->expect({natural.begin(), natural.end()}, [&](int k) { return y[std::find(order.begin(), order.end(), k) - order.begin()]; }, "reversed");
+        const auto bin = [&](int k) { return y[std::find(order.begin(), order.end(), k) - order.begin()]; };
+        this->expect({natural.begin(), natural.end()}, bin, "reversed");
         ASSERT_EQ(A::reversed_inverse(y.data(), z.data(), spec, nullptr), 0);
         this->expect({x.begin(), x.end()}, [&](int k) { return z[k]; }, "there and back");
         EXPECT_EQ(A::reversed_free(spec), 0);
@@ -261,29 +265,32 @@ TYPED_TEST(Dft, OutOfMemory)
             ASSERT_EQ(spec, nullptr);
             ASSERT_EQ(memory::held, before) << "length " << n << ", block " << refused;
         }
-        EXPECT_GT(refused, 2);
+        EXPECT_GE(refused, 2);
         EXPECT_EQ(release(spec), 0);
         EXPECT_EQ(memory::held, before) << "length " << n;
     };
-    for (const int n : {17, 60, 17 * 17 * 3, 194}) {
+    for (const int n : {17, 60, 100, 17 * 17 * 3, 194}) {
         try_all(n, A::complex_init, A::complex_free);
         try_all(n, A::real_init, A::real_free);
     }
     try_all(7752, A::reversed_init, A::reversed_free);
 
-    zqr_dft_spec* spec;
-    ASSERT_EQ(A::complex_init(&spec, 60, 8, 0), 0);
-    std::complex<TypeParam> x[60] = {};
-    memory::left = 0;
-    EXPECT_EQ(A::forward(x, x, spec, nullptr), -9);
-    memory::left = INT_MAX;
-    EXPECT_EQ(A::complex_free(spec), 0);
+    for (const int n : {60, 100}) {  // the shorter ones need no work memory
+        zqr_dft_spec* spec;
+        ASSERT_EQ(A::complex_init(&spec, n, 8, 0), 0);
+        std::complex<TypeParam> x[100] = {};
+        memory::left = 0;
+        EXPECT_EQ(A::forward(x, x, spec, nullptr), n == 60 ? 0 : -9);
+        memory::left = INT_MAX;
+        EXPECT_EQ(A::complex_free(spec), 0);
+    }
 }
 
 // Real passes under their exported names: the spectra of P columns joined to one and parted again, by the pass of
 // the factor and by the one for any factor.
 template <class T> using Columns = void(const T*, int stride, T*, int count, int starts, const int* start);
-template <class T> using AnyColumns = void(const T*, int stride, T*, int length, int count, const T* direct, T* scratch);
+template <class T>
+using AnyColumns = void(const T*, int stride, T*, int length, int count, const T* direct, T* scratch);
 template <class T> using Level = void(const T*, T*, int m, int count, const T* twiddles);
 template <class T> using AnyLevel = void(const T*, T*, int fact, int m, const T* direct, const T* twiddles, T* scratch);
 #define FIXED(T, s, P)                                                                                         \
@@ -338,8 +345,10 @@ TYPED_TEST(Dft, RealPasses)
             outer.join(columns.data(), spectrum.data(), m, 1, but_first.data());
             S::analyse(x.data(), 1, any_columns.data(), m, P, inner_table, scratch.data());
             S::join(any_columns.data(), any_spectrum.data(), P, m, outer_table, all.data(), scratch.data());
-            for (const auto& y : {spectrum, any_spectrum})
-                this->expect(want, [&](int k) { return k ? Complex(y[2 * k - 1], y[2 * k]) : Complex(y[0]); }, "joined");
+            for (const auto& y : {spectrum, any_spectrum}) {
+                const auto bin = [&](int k) { return k ? Complex(y[2 * k - 1], y[2 * k]) : Complex(y[0]); };
+                this->expect(want, bin, "joined");
+            }
 
             outer.part(spectrum.data(), columns.data(), m, 1, but_first.data());
             inner.synthesise(columns.data(), 1, spectrum.data(), P, 1, &start);

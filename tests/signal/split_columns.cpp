@@ -37,7 +37,7 @@ template <class T, int N, int sign> void check()
         }
     }
     transform_split_columns<N, sign>(TwoArrays<const T>{re, im}, stride, TwoArrays<T>{re, im}, stride);
-    for (int k = 0; k < N; k++) EXPECT_TRUE(std::equal(re + k * stride, re + k * stride + columns, out_re + k * stride));
+    for (int k = 0; k < N * stride; k += stride) EXPECT_TRUE(std::equal(re + k, re + k + columns, out_re + k));
 }
 
 template <int... N> void check_all(std::integer_sequence<int, N...>)

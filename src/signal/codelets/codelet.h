@@ -41,8 +41,8 @@ template <int N, class T, class Get, class Put> ZQR_INLINE void transform(Get ge
     });
 }
 
-// A single line of an even length in half a register: its even and its odd numbers go side by side through one transform
-// of half the length. Pairs of neighbours move at once.
+// A single line of an even length in half a register: its even and its odd numbers go side by side through one
+// transform of half the length. Pairs of neighbours move at once.
 template <int N, bool neighbours, class Scale>
 ZQR_INLINE void transform_halves(const Cx<float>* from, int stride, Cx<float>* to, int to_stride,
                                  Pack<Cx<float>> turn, Scale scale)

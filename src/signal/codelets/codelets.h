@@ -22,23 +22,23 @@ using Codelet = void (*)(Strided<const Cx<T>> from, Strided<Cx<T>> to, int count
 template <class T> Codelet<T> codelet(int n);
 
 // Transforms `count` lines of real numbers into the complex first halves of their spectra, n / 2 + 1 numbers, or back.
-// Nothing is scaled; what would be the imaginary parts of reals is not read. Distances between lines count reals on both
-// sides. A line may become its own spectrum: lines are read before they are written.
+// Nothing is scaled; what would be the imaginary parts of reals is not read. Distances between lines count reals on
+// both sides. A line may become its own spectrum: lines are read before they are written.
 template <class T> using RealCodelet = void (*)(const T* from, int dist, T* to, int to_dist, int count);
 template <class T> RealCodelet<T> real_codelet(int n, bool backward);  // n is at most 16, or 32
 
-// What is known of the lines that a register takes: nothing; that there is one, of neighbours, or any one; that they lie
-// side by side, at a distance of 1; that they do so until they are transformed, and are contiguous from then on.
+// What is known of the lines that a register takes: nothing; that there is one, of neighbours, or any one; that they
+// lie side by side, at a distance of 1; that they do so until they are transformed, and are contiguous from then on.
 enum class Form { any, contiguous, alone, side_by_side, part };
 
 // The same for one register of lines of N numbers; instances are there for contiguous lines.
 template <int N, Form form, class T, class Scale>
 void transform_apart(Strided<const Cx<T>> from, Strided<Cx<T>> to, bool backward, Scale scale);
 
-// Joins f spectra of m numbers, one after the other, into one of f m elsewhere. The twiddles w = exp(-2 pi i j r / (f m)),
-// or their conjugates on the way back, stand column by column, j = 0 to m - 1, without those of r = 0: a register of
-// (w.re, w.re), then one of (-w.im, w.im). Single precision takes two columns at a time, an odd last one with the one
-// before it.
+// Joins f spectra of m numbers, one after the other, into one of f m elsewhere. The twiddles are
+// w = exp(-2 pi i j r / (f m)), or their conjugates on the way back. They stand column by column, j = 0 to m - 1,
+// without those of r = 0: a register of (w.re, w.re), then one of (-w.im, w.im). Single precision takes two columns at
+// a time, an odd last one with the one before it.
 constexpr int longest_joining = 32;
 template <class T>
 using JoiningCodelet = void (*)(const Cx<T>* spectra, Cx<T>* to, int m, const Cx<T>* twiddles, bool backward);

@@ -93,7 +93,8 @@ template <int N, bool backward, class T> void transform(const T* from, int dist,
 template <class T> RealCodelet<T> real_codelet(int n, bool backward)
 {
     static constexpr auto of_length = []<int... i>(std::integer_sequence<int, i...>) {
-        return std::array<RealCodelet<T>[2], sizeof...(i)>{{{transform<i + 1, false, T>, transform<i + 1, true, T>}...}};
+        using Pairs = std::array<RealCodelet<T>[2], sizeof...(i)>;
+        return Pairs{{{transform<i + 1, false, T>, transform<i + 1, true, T>}...}};
     }(std::make_integer_sequence<int, 16>{});
     constexpr RealCodelet<T> of_32[2] = {transform<32, false, T>, transform<32, true, T>};
     return n == 32 ? of_32[backward] : of_length[n - 1][backward];

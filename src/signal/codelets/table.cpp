@@ -6,7 +6,8 @@ namespace zqr::signal {
 
 template <int N, class T>
 void short_transform(Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, bool backward, T scale);
-template <int N, class T> void join_spectra(const Cx<T>* spectra, Cx<T>* to, int m, const Cx<T>* twiddles, bool backward);
+template <int N, class T>
+void join_spectra(const Cx<T>* spectra, Cx<T>* to, int m, const Cx<T>* twiddles, bool backward);
 
 template <class T> Codelet<T> codelet(int n)
 {

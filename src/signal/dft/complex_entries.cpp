@@ -6,23 +6,31 @@
 
 namespace zqr::signal {
 
+template <int sign, class T> ZQR_INLINE int run_kernel(const Cx<T>* src, Cx<T>* dst, int n, T factor)
+{
+    if (factor != 1) dft_kernel<ScaledComplexKernel<T>>(sign, n)(src, dst, factor);
+    else dft_kernel<ComplexKernel<T>>(sign, n)(src, dst);
+    return primitive_ok;
+}
+template <int sign, class T> ZQR_INLINE int run_codelet(const Cx<T>* src, Cx<T>* dst, int n, T factor)
+{
+    codelet<T>(n)({src, 1, 0}, {dst, 1, 0}, 1, sign == inverse, factor);
+    return primitive_ok;
+}
+
 template <class T, int sign>
 int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work, T factor)
 {
-    const Method how = method(plan);
-    // Codelets use half a register for an odd number of single-precision ones: the passes are as fast.
-    const bool passes = how == Method::fft || (sizeof(T) == 4 && n % 2 == 1 && how == Method::mixed_radix);
-    if (n <= longest_codelet && !passes) {
-        codelet<T>(n)({src, 1, 0}, {dst, 1, 0}, 1, sign == inverse, factor);
-        return primitive_ok;
-    }
     int status = primitive_ok;
-    switch (how) {
-    case Method::two_stages: return two_stages<T, sign>(plan, src, dst, work, factor), primitive_ok;
+    switch (plan.method) {
+    case Method::kernel: return run_kernel<sign>(src, dst, n, factor);
+    case Method::codelet: return run_codelet<sign>(src, dst, n, factor);
+    case Method::two_stages: two_stages<T, sign>(plan, src, dst, work, factor); return status;
     case Method::fft: status = fft<sign>(src, dst, plan.fft, work); break;
+    case Method::mixed_radix: mixed_radix<T, sign>(plan, src, dst, work); break;
+    case Method::out_of_order: out_of_order<T, sign>(plan, src, dst, work); break;
     case Method::convolution: status = convolved<T, sign>(plan, src, dst, n, work); break;
     case Method::direct: Exported<T>::direct(src, dst, n, -sign, plan.direct, work); break;
-    default: mixed_radix<T, sign>(plan, src, dst, work);
     }
     if (factor != 1 && !status) scale(&dst->re, 2 * n, factor);
     return status;
@@ -32,22 +40,15 @@ template <class T, DftKind kind, int sign>
 int run_plan(const Cx<T>* src, Cx<T>* dst, const DftCtx<T>* plan, void* buffer, const T* own_factor)
 {
     if (const int status = open_plan<T, kind>(plan, src, dst)) return status;
-    const Method how = method(*plan);
-    if (how == Method::fft && !own_factor) return fft<sign>(src, dst, plan->fft, buffer);
-    const int n = plan->length;
+    if (plan->method == Method::fft && !own_factor) return fft<sign>(src, dst, plan->fft, buffer);
     const bool scaled = sign == forward ? plan->scales_forward : plan->scales_inverse;
     const T factor = own_factor ? *own_factor : scaled ? plan->factor : 1;
-    if (n <= DftLimits<T>::small) {
-        if (factor != 1) dft_kernel<ScaledComplexKernel<T>>(sign, n)(src, dst, factor);
-        else dft_kernel<ComplexKernel<T>>(sign, n)(src, dst);
-        return primitive_ok;
-    }
+    const int n = plan->length;
+    if (plan->method == Method::kernel) return run_kernel<sign>(src, dst, n, factor);
+    if (plan->method == Method::codelet) return run_codelet<sign>(src, dst, n, factor);
     const WorkBuffer<T> work(buffer, plan->work_size);
     if (work.missing) return no_memory;
-    if (how != Method::out_of_order) return transform<T, sign>(*plan, src, dst, n, work.start, factor);
-    out_of_order<T, sign>(*plan, src, dst, work.start);
-    if (factor != 1) scale(&dst->re, 2 * n, factor);
-    return primitive_ok;
+    return transform<T, sign>(*plan, src, dst, n, work.start, factor);
 }
 
 namespace {
@@ -62,11 +63,10 @@ template <class T, int sign>
 int transform_split(const T* re, const T* im, T* dst_re, T* dst_im, const DftCtx<T>* plan, void* buffer)
 {
     if (const int status = open_plan<T, DftKind::split>(plan, re, im, dst_re, dst_im)) return status;
-    const Method how = method(*plan);
-    if (how == Method::fft) return fft<sign>(re, im, dst_re, dst_im, plan->fft, buffer);
+    if (plan->method == Method::fft) return fft<sign>(re, im, dst_re, dst_im, plan->fft, buffer);
     const int n = plan->length;
     const bool scaled = sign == forward ? plan->scales_forward : plan->scales_inverse;
-    if (n <= DftLimits<T>::small) {
+    if (plan->method == Method::kernel) {
         if (scaled) dft_kernel<ScaledSplitKernel<T>>(sign, n)(re, im, dst_re, dst_im, plan->factor);
         else dft_kernel<SplitKernel<T>>(sign, n)(re, im, dst_re, dst_im);
         return primitive_ok;
@@ -75,8 +75,9 @@ int transform_split(const T* re, const T* im, T* dst_re, T* dst_im, const DftCtx
     if (work_buffer.missing) return no_memory;
     Cx<T>* const work = work_buffer.start;
     int status = primitive_ok;
-    if (how == Method::mixed_radix) mixed_radix_split<T, sign>(*plan, re, im, dst_re, dst_im, work);
-    else if (how == Method::convolution) status = convolved_split<T, sign>(*plan, re, im, dst_re, dst_im, work);
+    if (plan->method == Method::mixed_radix) mixed_radix_split<T, sign>(*plan, re, im, dst_re, dst_im, work);
+    else if (plan->method == Method::convolution)
+        status = convolved_split<T, sign>(*plan, re, im, dst_re, dst_im, work);
     else Exported<T>::direct_split(re, im, dst_re, dst_im, n, -sign, plan->direct, work);
     if (scaled && !status) {
         scale(dst_re, n, plan->factor);
@@ -87,13 +88,15 @@ int transform_split(const T* re, const T* im, T* dst_re, T* dst_im, const DftCtx
 
 } // namespace
 
-#define ENTRIES(s, T, Direction, sign)                                                                                      \
-    template int signal::run_plan<T, DftKind::interleaved, sign>(const Cx<T>*, Cx<T>*, const DftCtx<T>*, void*, const T*);  \
-    template int signal::run_plan<T, DftKind::out_of_order, sign>(const Cx<T>*, Cx<T>*, const DftCtx<T>*, void*, const T*); \
-    template int signal::transform<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*, T);                        \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFT##Direction##_CToC_##s##fc, transform_interleaved<T, DftKind::interleaved, sign>)      \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTOutOrd##Direction##_CToC_##s##fc,                                                      \
-        transform_interleaved<T, DftKind::out_of_order, sign>)                                                              \
+#define RUN_PLAN(T, kind, sign)                                                                                        \
+    template int signal::run_plan<T, kind, sign>(const Cx<T>*, Cx<T>*, const DftCtx<T>*, void*, const T*);
+#define ENTRIES(s, T, Direction, sign)                                                                                 \
+    RUN_PLAN(T, DftKind::interleaved, sign)                                                                            \
+    RUN_PLAN(T, DftKind::out_of_order, sign)                                                                           \
+    template int signal::transform<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*, T);                   \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFT##Direction##_CToC_##s##fc, transform_interleaved<T, DftKind::interleaved, sign>) \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTOutOrd##Direction##_CToC_##s##fc,                                                 \
+        transform_interleaved<T, DftKind::out_of_order, sign>)                                                         \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFT##Direction##_CToC_##s##f, transform_split<T, sign>)
 ENTRIES(64, double, Fwd, forward)
 ENTRIES(64, double, Inv, inverse)

@@ -143,7 +143,8 @@ template <class T> int convolved_real_inverse(const DftCtx<T>& plan, const T* sr
 
 namespace {
 
-template <class T> int count_convolution(DftCtx<T>* plan, int n, int order, int* tables_size, int* scratch_size, int* buffer_size)
+template <class T>
+int count_convolution(DftCtx<T>* plan, int n, int order, int* tables_size, int* scratch_size, int* buffer_size)
 {
     auto tables = PlanMemory::counted(), scratch = PlanMemory::counted();
     const int status = build_convolution<T>(*plan, n, nullptr, order, tables, scratch);
@@ -165,15 +166,17 @@ template <class T> int allocate_convolution(DftCtx<T>* plan, int n, const Cx<T>*
 }
 
 // One function for both directions, as callers outside know it.
-template <class T> int convolved_either(const DftCtx<T>* plan, const Cx<T>* src, Cx<T>* dst, int n, int direction, Cx<T>* work)
+template <class T>
+int convolved_either(const DftCtx<T>* plan, const Cx<T>* src, Cx<T>* dst, int n, int direction, Cx<T>* work)
 {
-    return direction < 0 ? convolved<T, inverse>(*plan, src, dst, n, work) : convolved<T, forward>(*plan, src, dst, n, work);
+    return (direction < 0 ? convolved<T, inverse> : convolved<T, forward>)(*plan, src, dst, n, work);
 }
 template <class T>
-int convolved_split_either(const DftCtx<T>* plan, const T* re, const T* im, T* dst_re, T* dst_im, int direction, Cx<T>* work)
+int convolved_split_either(const DftCtx<T>* plan, const T* re, const T* im, T* dst_re, T* dst_im, int direction,
+    Cx<T>* work)
 {
-    return direction < 0 ? convolved_split<T, inverse>(*plan, re, im, dst_re, dst_im, work)
-                         : convolved_split<T, forward>(*plan, re, im, dst_re, dst_im, work);
+    return (direction < 0 ? convolved_split<T, inverse> : convolved_split<T, forward>)(*plan, re, im, dst_re, dst_im,
+        work);
 }
 
 } // namespace

@@ -26,6 +26,18 @@ template <class T> struct DftFactorRecord {
 
 template <class T> struct FftSpec;
 
+// How a plan transforms complex numbers: of its length, or of half an even number of real ones.
+enum class Method {
+    kernel,        // of short lengths
+    codelet,
+    fft,           // of a power of two
+    two_stages,    // a codelet for each of two factors
+    mixed_radix,
+    out_of_order,
+    convolution,
+    direct,
+};
+
 template <class T> struct DftCtx {
     int id;
     int length;
@@ -34,7 +46,7 @@ template <class T> struct DftCtx {
     T factor;
     int hint;
     int work_size;
-    int is_fft;
+    Method method;
     int is_out_of_order;
     int is_odd_real;
     int convolution_length;
@@ -45,29 +57,12 @@ template <class T> struct DftCtx {
     Cx<T>* filter;
     FftSpec<T>* fft;  // of a power of two
     DftCtx* convolution;
-    int is_factored;
     int last_level;  // of those with twiddles
-    int* starts;     // of the first pass; none if codelets transform the two factors of the only level
+    int* starts;     // of the first pass
     DftFactorRecord<T> levels[20];
 };
 static_assert(sizeof(DftFactorRecord<double>) == 24 && offsetof(DftCtx<double>, length) == 4);
-static_assert(sizeof(DftCtx<double>) == 568 && sizeof(DftCtx<float>) == 564);
-
-enum class Method {
-    fft,           // of a power of two
-    two_stages,    // a codelet for each of two factors
-    mixed_radix,
-    out_of_order,
-    convolution,
-    direct,        // or a kernel or codelet of the length, which needs no plan
-};
-
-template <class T> Method method(const DftCtx<T>& plan)
-{
-    if (plan.is_fft) return Method::fft;
-    if (plan.is_factored) return plan.is_out_of_order ? Method::out_of_order : plan.starts ? Method::mixed_radix : Method::two_stages;
-    return plan.convolution_length ? Method::convolution : Method::direct;
-}
+static_assert(sizeof(DftCtx<double>) == 564 && sizeof(DftCtx<float>) == 560);
 
 template <class T> constexpr int kind_id(DftKind kind)
 {
@@ -79,7 +74,7 @@ template <class T> constexpr int kind_id(DftKind kind)
 template <class T> struct DftLimits {
     static constexpr bool d = sizeof(T) == 8;
     static constexpr int small = 16;                      // lengths with a kernel of their own
-    static constexpr int direct = d ? 90 : 50;            // summed directly if they do not factor; largest divisor tried
+    static constexpr int direct = d ? 90 : 50;            // summed directly if they do not factor; largest divisor
     static constexpr int out_of_order = d ? 5000 : 2000;  // shorter spectra come in natural order
     static constexpr int depth_first = d ? 500 : 2000;    // sub-transforms above it are finished one at a time
     static constexpr int packed = 1 << (d ? 13 : 15);     // see packs_input
@@ -99,7 +94,8 @@ constexpr int packed_branches = 8;
 template <class T> bool packs_input(const DftCtx<T>& plan)
 {
     const auto& [fact, length, stride, run, direct, twiddles] = plan.levels[plan.last_level];
-    return plan.levels[0].factor * plan.levels[0].columns >= DftLimits<T>::packed && fact * length <= DftLimits<T>::depth_first;
+    return plan.levels[0].factor * plan.levels[0].columns >= DftLimits<T>::packed &&
+           fact * length <= DftLimits<T>::depth_first;
 }
 
 // Handles of kinds that can live in the caller's memory may be given as that memory's unaligned address.
@@ -122,11 +118,10 @@ template <class T> constexpr int64_t direct_table_bytes(int64_t n) { return n * 
 template <class T, DftKind kind, int sign>
 int run_plan(const Cx<T>* src, Cx<T>* dst, const DftCtx<T>* plan, void* buffer, const T* own_factor);
 
-// ---- Transforms. `work` starts on a 64-byte boundary and has the plan's work_size; sign is that of the exponent, forward
-// or inverse.
+// ---- Transforms. `work` starts on a 64-byte boundary and has the plan's work_size; sign is that of the exponent,
+// forward or inverse.
 
-// Of n complex numbers, above the lengths that have kernels: the method that the plan prepared. The results are
-// multiplied by the factor.
+// Of n complex numbers, by the plan's method. The results are multiplied by the factor.
 template <class T, int sign>
 int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work, T factor = 1);
 template <class T, int sign>

@@ -80,7 +80,8 @@ int fill_reversed(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemo
         for (int k = last; k >= 0; k--) {
             const auto& level = plan.levels[k];
             const int columns = level.columns;
-            fill_twiddles(level.twiddles, level.factor, columns, column, {1, 1, false}, base, level.stride * (order / n));
+            fill_twiddles(level.twiddles, level.factor, columns, column, {1, 1, false}, base,
+                level.stride * (order / n));
             std::copy(column, column + columns, previous);
             for (int j = 0; j < columns; j++)
                 for (int i = 0; i < level.factor; i++) column[j * level.factor + i] = previous[j] + i * columns;

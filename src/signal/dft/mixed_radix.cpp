@@ -115,7 +115,8 @@ private:
         const auto& [fact, length, stride, run, direct, twiddles] = plan.levels[k];
         if (const auto pass = dft_kernel<TwiddlePass<T>>(sign, fact)) return pass(data, data, length, blocks, twiddles);
         const auto pass = dft_kernel<AnyTwiddlePass<T>>(sign);
-        for (int b = 0; b < blocks; b++, data += fact * length) pass(data, data, fact, length, direct, twiddles, scratch);
+        for (int b = 0; b < blocks; b++, data += fact * length)
+            pass(data, data, fact, length, direct, twiddles, scratch);
     }
 };
 
@@ -123,7 +124,7 @@ private:
 
 template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work)
 {
-    if (!plan.starts) return two_stages<T, sign>(plan, src, dst, work);
+    if (plan.method == Method::two_stages) return two_stages<T, sign>(plan, src, dst, work);
     const auto& [fact, length, stride, run, direct, twiddles] = plan.levels[0];
     const int n = fact * length;
     const bool blocked = length % (16 / sizeof(T)) == 0;

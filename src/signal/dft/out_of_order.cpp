@@ -70,7 +70,8 @@ void level_pass_of_any(const Cx<T>* src, Cx<T>* dst, int fact, int m, int block,
     // The twiddles of block 0 are 1.
     const bool rotates = sign == inverse || block > 0;
     const int at = block * fact * m;
-    block_pass_of_any<T, sign>(src + at, dst + at, fact, m, direct, rotates ? twiddles + block * fact : nullptr, scratch);
+    const Cx<T>* const own = rotates ? twiddles + block * fact : nullptr;
+    block_pass_of_any<T, sign>(src + at, dst + at, fact, m, direct, own, scratch);
 }
 
 template <class T, int sign> struct OutOfOrder {

@@ -1,6 +1,7 @@
 // Chooses the method for a length and builds the plan, in allocated memory or in the caller's.
 #include "planner.h"
 #include "exported.h"
+#include "signal/codelets/codelets.h"
 #include "signal/fft/fft.h"
 
 #include <cmath>
@@ -55,14 +56,44 @@ template <FftKind kind, class T> int build_fft(DftCtx<T>& plan, int flag, PlanMe
 {
     const int order = __builtin_ctz(plan.length);
     int spec_size, init_size;
-    if (const int status = fft_plan_sizes<T, kind>(order, flag, plan.hint, &spec_size, &init_size, &plan.work_size)) return status;
-    plan.is_fft = 1;
+    if (const int status =
+            fft_plan_sizes<T, kind>(order, flag, plan.hint, &spec_size, &init_size, &plan.work_size))
+        return status;
+    plan.method = Method::fft;
     char* init = nullptr;
     if (!tables.take(plan.fft, spec_size) || (init_size && !scratch.take(init, init_size))) return no_memory;
     if (!plan.fft) return primitive_ok;
     const int status = place_fft_plan<T, kind>(&plan.fft, order, flag, plan.hint, plan.fft, init);
     scratch.give_back(init);
     return status;
+}
+
+// Whether a codelet is the best method for n numbers.
+template <class T> bool prefers_codelet(DftCtx<T>& plan, DftKind kind, int n)
+{
+    if (n > longest_codelet || kind == DftKind::split) return false;
+    if (plan.is_odd_real) return !factorise(plan, n);  // there are passes for real numbers
+    // An odd line of floats fills half a register, which passes do not mind.
+    return sizeof(T) == 8 || (n != 49 && n != 55 && n != 63);
+}
+
+template <class T>
+int build_method(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch)
+{
+    if (factorise(plan, n)) {
+        plan.method = plan.is_out_of_order ? Method::out_of_order : Method::mixed_radix;
+        return build_levels(plan, n, base, order, tables, scratch);
+    }
+    if (n <= DftLimits<T>::direct) {
+        plan.method = Method::direct;
+        if (!tables.take(plan.direct, direct_table_bytes<T>(n))) return no_memory;
+        if (plan.direct) fill_direct_table(plan.direct, n, base, order);
+        plan.work_size = n * int(plan.is_odd_real ? sizeof(T) : sizeof(Cx<T>)) + 64;
+        return primitive_ok;
+    }
+    if (n >= DftLimits<T>::convolved) return bad_length;
+    plan.method = Method::convolution;
+    return build_convolution(plan, n, base, order, tables, scratch);
 }
 
 } // namespace
@@ -84,41 +115,41 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
     if (len >= Limits::factored) return bad_length;
     if (scratch.missing()) return null_pointer;
 
+    // An even number of real values goes through a complex transform of half the length.
+    const bool halved = kind == DftKind::real && len % 2 == 0;
+    const int n = halved ? len / 2 : len;
+    plan.is_out_of_order = kind == DftKind::out_of_order && len >= Limits::out_of_order;
+    plan.is_odd_real = kind == DftKind::real && !halved;
+    const bool by_codelet = prefers_codelet(plan, kind, n);
+
     Cx<T>* base;
     if (!scratch.take(base, len * int64_t(sizeof *base))) return no_memory;
-    if (base) fill_roots(base, len);
+    if (base && (halved || !by_codelet)) fill_roots(base, len);
 
     const auto build = [&]() -> int {
-        // An even number of real values goes through a complex transform of half the length.
-        int n = len;
-        if (kind == DftKind::real && len % 2 == 0) {
-            n = len / 2;
+        if (halved) {
             const int bytes = Exported<T>::recombination_bytes(len);
-            if (!tables.take(plan.recombination, bytes) || !tables.take(plan.inverse_recombination, bytes)) return no_memory;
+            if (!tables.take(plan.recombination, bytes) || !tables.take(plan.inverse_recombination, bytes))
+                return no_memory;
             if (base) {
                 Exported<T>::fill_forward_recombination(len, base, plan.recombination);
                 Exported<T>::fill_inverse_recombination(len, base, plan.inverse_recombination);
             }
             if (n <= Limits::small) return primitive_ok;
         }
-        plan.is_out_of_order = kind == DftKind::out_of_order && len >= Limits::out_of_order;
-        plan.is_odd_real = kind == DftKind::real && len % 2 == 1;
-        if (const int f = second_factor<T>(n); f && kind != DftKind::split && !plan.is_odd_real && !plan.is_out_of_order) {
-            plan.is_factored = 1;
+        if (by_codelet) {
+            // It reads no tables. Callers know how much work memory other methods take, and go on bringing that.
+            auto nothing = PlanMemory::counted();
+            const int status = build_method<T>(plan, n, nullptr, len, nothing, nothing);
+            plan.method = Method::codelet;
+            return status;
+        }
+        const bool two_stages = kind != DftKind::split && !plan.is_odd_real && !plan.is_out_of_order;
+        if (const int f = two_stages ? second_factor<T>(n) : 0) {
+            plan.method = Method::two_stages;
             return build_two_stages(plan, f, n / f, base, len, tables);
         }
-        if (factorise(plan, n)) {
-            plan.is_factored = 1;
-            return build_levels(plan, n, base, len, tables, scratch);
-        }
-        if (n <= Limits::direct) {
-            if (!tables.take(plan.direct, direct_table_bytes<T>(n))) return no_memory;
-            if (base) fill_direct_table(plan.direct, n, base, len);
-            plan.work_size = n * int(plan.is_odd_real ? sizeof(T) : sizeof(Cx<T>)) + 64;
-            return primitive_ok;
-        }
-        if (n >= Limits::convolved) return bad_length;
-        return build_convolution(plan, n, base, len, tables, scratch);
+        return build_method(plan, n, base, len, tables, scratch);
     };
     const int status = build();
     scratch.give_back(base);
@@ -137,13 +168,11 @@ template <class T> void release(DftCtx<T>* plan)
              (void*)plan->chirp, (void*)plan->filter, (void*)plan->fft, (void*)plan->starts})
         zqr_serv_deallocate(table);
     release(plan->convolution);
-    if (plan->is_factored) {
-        void* released = nullptr;
-        for (int k = 0; k <= plan->last_level + 1; k++) {
-            zqr_serv_deallocate(plan->levels[k].twiddles);
-            void* const shared = plan->levels[k].direct;
-            if (shared && shared != released) zqr_serv_deallocate(released = shared);
-        }
+    void* released = nullptr;
+    for (int k = 0; k <= plan->last_level + 1; k++) {
+        zqr_serv_deallocate(plan->levels[k].twiddles);
+        void* const shared = plan->levels[k].direct;
+        if (shared && shared != released) zqr_serv_deallocate(released = shared);
     }
     plan->id = 0;
     zqr_serv_deallocate(plan);

@@ -30,12 +30,14 @@ template <class T, int sign> void transform_as_complex(const T* src, T* dst, int
 template <class T, int sign> int transform_odd(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
 {
     const int n = plan.length;
-    const Method how = method(plan);
-    if (how == Method::mixed_radix) mixed_radix_real<T, sign>(plan, src, dst, (T*)work);
-    else if (n <= longest_codelet) transform_as_complex<T, sign>(src, dst, n);
-    else if (how == Method::convolution)
+    switch (plan.method) {
+    case Method::codelet: transform_as_complex<T, sign>(src, dst, n); break;
+    case Method::mixed_radix: mixed_radix_real<T, sign>(plan, src, dst, (T*)work); break;
+    case Method::convolution:
         return sign == forward ? convolved_real(plan, src, dst, work) : convolved_real_inverse(plan, src, dst, work);
-    else (sign == forward ? Exported<T>::direct_real : Exported<T>::direct_real_inverse)(src, dst, n, plan.direct, work);
+    default:
+        (sign == forward ? Exported<T>::direct_real : Exported<T>::direct_real_inverse)(src, dst, n, plan.direct, work);
+    }
     return primitive_ok;
 }
 
@@ -49,9 +51,7 @@ template <class T, int sign> int transform_even(const DftCtx<T>& plan, const T* 
         Exported<T>::recombine_inverse(x, y, n, plan.inverse_recombination);
         x = y;
     }
-    int status = primitive_ok;
-    if (n <= DftLimits<T>::small) dft_kernel<ComplexKernel<T>>(sign, n)(x, y);
-    else status = transform<T, sign>(plan, x, y, n, work);
+    const int status = transform<T, sign>(plan, x, y, n, work);
     if (sign == forward && !status) Exported<T>::recombine(y, n, plan.recombination);
     return status;
 }
@@ -59,7 +59,7 @@ template <class T, int sign> int transform_even(const DftCtx<T>& plan, const T* 
 template <class T, int sign, Order order> int transform_real(const T* src, T* dst, const DftCtx<T>* plan, void* buffer)
 {
     if (const int status = open_plan<T, DftKind::real>(plan, src, dst)) return status;
-    if (method(*plan) == Method::fft) return fft_real<sign, order>(src, dst, plan->fft, buffer);
+    if (plan->method == Method::fft) return fft_real<sign, order>(src, dst, plan->fft, buffer);
     const int n = plan->length;
     const bool scaled = sign == forward ? plan->scales_forward : plan->scales_inverse;
     const WorkBuffer<T> work(buffer, plan->work_size);
@@ -75,7 +75,7 @@ template <class T, int sign, Order order> int transform_real(const T* src, T* ds
         else dft_kernel<RealKernel<T>>(sign, n)(src, dst);
     }
     else {
-        status = n % 2 ? transform_odd<T, sign>(*plan, src, dst, work.start) : transform_even<T, sign>(*plan, src, dst, work.start);
+        status = (n % 2 ? transform_odd<T, sign> : transform_even<T, sign>)(*plan, src, dst, work.start);
         if (scaled && !status) scale(dst, n, plan->factor);
     }
     if (sign == forward) reorder<order>(dst, n);

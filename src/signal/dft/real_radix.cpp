@@ -29,7 +29,8 @@ template <class T, int P> struct FixedLength {
         sums(load(0).v, s, d, first, put);
     }
     // And back, from first() and pair(k, re, im).
-    template <class First, class Pair, class Store> ZQR_INLINE void synthesise(First first, Pair pair, Store store) const
+    template <class First, class Pair, class Store>
+    ZQR_INLINE void synthesise(First first, Pair pair, Store store) const
     {
         Vector<T> re[P / 2 + 1], im[P / 2 + 1];
         unroll<P / 2>([&](auto i) ZQR_LAMBDA {
@@ -84,7 +85,8 @@ template <class T> struct AnyLength {
         const auto finish = [&](int k, auto sum) ZQR_LAMBDA { pair(k, X{sum.r[0].v[0]}, X{sum.r[0].v[1]}); };
         direct_dft<Terms::in_order>(length, load(0).v[0], T(0), fetch, put, finish, direct, scratch);
     }
-    template <class First, class Pair, class Store> ZQR_INLINE void synthesise(First first, Pair pair, Store store) const
+    template <class First, class Pair, class Store>
+    ZQR_INLINE void synthesise(First first, Pair pair, Store store) const
     {
         const auto fetch = [&](int i, T& re, T& im) ZQR_LAMBDA {
             X a, b;
@@ -154,7 +156,8 @@ template <class T, class At> ZQR_INLINE void store_joined(At at, T* x, int lengt
     if (2 * k < length) at.store(z + k * m, y);
     else at.store(z + (length - k) * m - 2, -1, conjugate(y));
 }
-template <class At, class Length, class T> ZQR_INLINE Pack<Cx<T>> load_twiddle(At at, Length n, const Cx<T>* table, int i)
+template <class At, class Length, class T>
+ZQR_INLINE Pack<Cx<T>> load_twiddle(At at, Length n, const Cx<T>* table, int i)
 {
     return at.load(table + 2 * n.twiddles - n.length + i, n.twiddles);
 }

@@ -1,5 +1,5 @@
-// Transforms of n = f m numbers with a codelet for each factor: f of length m, each on every f-th number, then m of length
-// f across their spectra.
+// Transforms of n = f m numbers with a codelet for each factor: f of length m, each on every f-th number, then m of
+// length f across their spectra.
 #include "planner.h"
 #include "signal/codelets/columns.h"
 #include "signal/gen/lanes.h"

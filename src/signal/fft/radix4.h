@@ -63,7 +63,8 @@ template <int sign, class Array> ZQR_INLINE auto directed(Array x)
 // ---- First pass
 
 // A transform of R numbers in each lane of x(0), x(1) ...: of the first lane to y, of a second to y + second.
-template <int R, int sign, class Fetch, class T> ZQR_INLINE void first_butterfly(Fetch x, OnBoundary<Cx<T>> y, int second)
+template <int R, int sign, class Fetch, class T>
+ZQR_INLINE void first_butterfly(Fetch x, OnBoundary<Cx<T>> y, int second)
 {
     using X = Pack<Cx<T>>;
     X out[R];

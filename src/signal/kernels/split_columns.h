@@ -1,6 +1,6 @@
-// Transforms of 1 to 16 or 32 complex numbers in columns, with real and imaginary parts in two arrays: as many columns
-// as a register has numbers. The order of their sums, which the results show in the last bits, is their own: a term
-// takes the negative ones behind it, then neighbours are added.
+// Only its test uses this: transforms of 1 to 16 or 32 complex numbers in columns, with real and imaginary parts in two
+// arrays, as many columns as a register has numbers. The order of their sums, which the results show in the last bits,
+// is their own: a term takes the negative ones behind it, then neighbours are added.
 #pragma once
 
 #include "signal/gen/arrays.h"
@@ -107,8 +107,8 @@ template <int N, int sign, class V> ZQR_INLINE void dft_of_columns(const Split<V
     }
 }
 
-// Element i of all columns lies at from.re + i * stride and from.im + i * stride. It goes to `to` + i * to_stride, which
-// may be two arrays again or one of complex numbers. All are read before any is written.
+// Element i of all columns lies at from.re + i * stride and from.im + i * stride. It goes to `to` + i * to_stride,
+// which may be two arrays again or one of complex numbers. All are read before any is written.
 template <int N, int sign, class T, class Sink>
 void transform_split_columns(TwoArrays<const T> from, int stride, Sink to, int to_stride)
 {

@@ -139,12 +139,10 @@ ZQR_INLINE void twiddle_block(const Cx<T>* x, Sink y, int m, const Cx<T>* twiddl
 template <int F, int sign, class T>
 void twiddle_pass(const Cx<T>* x, Cx<T>* y, int m, int count, const Cx<T>* twiddles)
 {
-    if (count < 1) {
-        // Only the small factors take a negative count for 0, and data that are not blocked for one block of them.
-        if (count < 0 && F > 5) return;
-        if (m % block<T> == 0) return twiddle_block<F, sign>(x, Interleaved{y}, m, twiddles);
-        count = F <= 5;
-    }
+    // Count 0 means the last block of a transform, which leaves ordinary numbers. Small factors take a negative count
+    // for it too, larger ones know it of blocked data only.
+    const bool last = F <= 5 ? count < 1 : count == 0 && m % block<T> == 0;
+    if (last) return twiddle_block<F, sign>(x, Interleaved{y}, m, twiddles);
     for (; count > 0; count--, x += F * m, y += F * m) twiddle_block<F, sign>(x, Blocked{y}, m, twiddles);
 }
 template <int F, int sign, class T>
