@@ -59,6 +59,30 @@ TYPED_TEST(Handles, AreConverted)
     EXPECT_EQ(memory::held, 0);
 }
 
+TYPED_TEST(Handles, AreConvertedHoweverTheyLie)
+{
+    using T = TypeParam;
+    srand(9);
+    for (int format : {SPARSE_COO, SPARSE_CSR, SPARSE_CSC, SPARSE_BSR})
+        for (int bits = 0; bits < 32; bits++) {
+            const bool base = bits & 1, scattered = bits & 2;
+            const Storage storage = {.shuffled = bool(bits & 4), .repeated = bool(bits & 8), .part = bool(bits & 16)};
+            if (format == SPARSE_COO && (scattered || storage.part)) continue;
+            Sample<T> a(format, base, 4, 6, format == SPARSE_BSR ? 2 : 1, 60, scattered, storage);
+            for (int operation : operations)
+                for (int size : {0, 1, 2}) {
+                    sparse_handle* h = nullptr;
+                    const int layout = base ? SPARSE_COLUMN_MAJOR : SPARSE_ROW_MAJOR;
+                    ASSERT_EQ(size ? zqr_sparse_convert_bsr_i4_r7v(a, size, layout, operation, &h)
+                                   : zqr_sparse_convert_csr_i4_r7v(a, operation, &h),
+                              SPARSE_SUCCESS);
+                    const Handle converted(h);
+                    ASSERT_TRUE(dense<T>(*h) == applied(operation, a.a)) << format << ' ' << bits << ' ' << size;
+                }
+        }
+    EXPECT_EQ(memory::held, 0);
+}
+
 // Hinted, optimized, changed and copied, with each of the first requests for memory refused in turn.
 TYPED_TEST(Handles, SurviveTheirWholeRoad)
 {
