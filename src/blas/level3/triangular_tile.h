@@ -94,6 +94,12 @@ template <class T, bool left> struct TriangularTile {
 
     // What multiplies unknowns beside the factors of A, which they conjugate.
     T own_factor(T t) const { return conjugated ? conj(t) : t; }
+    ZQR_INLINE Vector<T> product(const Factor<T>& f, Vector<T> t) const
+    {
+        Unknown<T> u;
+        u.set(0, t, signs);
+        return u.times(f, 0);
+    }
 
     // sum += the terms of result i with `count` unknowns, `step` apart; `next` is the next arranged factor.
     template <int vectors, bool arranged, bool minus = false>

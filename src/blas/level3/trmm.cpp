@@ -40,15 +40,11 @@ template <class T, bool left> struct Product : TriangularTile<T, left> {
 
     template <int vectors, bool arranged> [[gnu::noinline]] void run()
     {
-        const auto times_alpha = [&, f = Factor<T>(&alpha)](int v, Vector<T> x) ZQR_LAMBDA {
-            Unknown<T> t;
-            t.set(v, x, signs);
-            return t.times(f, v);
-        };
+        const Factor<T> by_alpha(&alpha);
         for (int i = 0; i < order; i++)
             for (int v = 0; v < vectors; v++) {
                 const Vector<T> b = x[i].part[0][v];
-                x[i].set(v, is_complex<T> ? b : times_alpha(v, b), signs);
+                x[i].set(v, is_complex<T> ? b : Tile::product(by_alpha, b), signs);
             }
         const Twice<T>* next = Tile::factors;
         Vector<T> sum[vectors] = {};
@@ -61,7 +57,7 @@ template <class T, bool left> struct Product : TriangularTile<T, left> {
         };
         for_results(diagonal, add, [&](int i) ZQR_LAMBDA {
             for (int v = 0; v < vectors; v++) {
-                x[i].set(v, is_complex<T> ? times_alpha(v, sum[v]) : sum[v], signs);
+                x[i].set(v, is_complex<T> ? Tile::product(by_alpha, sum[v]) : sum[v], signs);
                 sum[v] = Vector<T>{};
             }
         });

@@ -59,11 +59,12 @@ template <class T, bool left> struct Solve : TriangularTile<T, left> {
             start(j);
             if (is_complex<T> && whole)
                 for (int sum = 0; sum < (each + 2) / 2; sum++) {
-                    const int apart = sum == 1 ? 2 : each;
-                    partial(j, lowest + sum, whole / apart, apart);
+                    const int away = sum == 1 ? 2 : each;
+                    partial(j, lowest + sum, whole / away, away);
                 }
             const bool apart = left && i > earlier && (!in_fours || !forward || i == earlier + 3) &&
                                (sizeof(T) == 16 || (is_complex<T> ? !s.unit : s.op == Op::plain));
+            // Going forward, both kinds are neighbours.
             add(j, lowest + whole, (forward ? i - apart : earlier) - whole, 1);
             if (!forward && (left || one_by_one)) add(j, place(earlier), i - earlier - apart, -1);
             finish(j, apart ? j - step : j);
@@ -102,11 +103,7 @@ template <class T, bool left> struct Solve : TriangularTile<T, left> {
                 return;
             }
             const Factor<T> f(&reciprocals[j]);
-            for (int v = 0; v < vectors; v++) {
-                Unknown<T> t;
-                t.set(v, rest(v), signs);
-                own.set(v, t.times(f, v), signs);
-            }
+            for (int v = 0; v < vectors; v++) own.set(v, Tile::product(f, rest(v)), signs);
         });
     }
 };
