@@ -49,29 +49,32 @@ void multiply(const char* side, const char* uplo, const int* m, const int* n, co
     if (*alpha == 0) return scale_matrix(*m, *n, *beta, c, *ldc);
     const bool left = is(side, 'L'), upper = is(uplo, 'U');
     const T one = 1;
-    T before;  // what the next product multiplies C by
+    const int order = left ? *m : *n, most = square_order<T>(left);
 
-    // Adds what A's rows (left) or columns (right) from i on get from its columns or rows from l on.
-    struct Range { int at, size; };
-    const auto add = [&](Range i, Range l, T factor, const T* square) {
-        if (!l.size) return;
-        const bool stored = square || upper == (left ? i.at < l.at : l.at < i.at);
-        const char trans = stored ? 'N' : hermitian ? 'C' : 'T';
-        const Range row = left == stored ? i : l, column = left == stored ? l : i;
-        const T* x = square ? square : a + row.at + column.at * *lda;
-        const int ldx = square ? i.size : *lda;
-        if (left) gemm(trans, 'N', i.size, *n, l.size, factor, x, ldx, b + l.at, *ldb, before, c + i.at, *ldc);
-        else gemm('N', trans, *m, i.size, l.size, factor, b + l.at * *ldb, *ldb, x, ldx, before, c + i.at * *ldc, *ldc);
-        before = one;
+    // C = before C + the product with a square on the diagonal.
+    const auto add_square = [&](int at, int size, T before) {
+        const auto fill = upper ? fill_up<true, hermitian, T> : fill_up<false, hermitian, T>;
+        fill(&size, a + at + at * *lda, lda, work, alpha);
+        const T factor = hermitian ? *alpha : one;
+        if (left) gemm('N', 'N', size, *n, size, factor, work, size, b + at, *ldb, before, c + at, *ldc);
+        else gemm('N', 'N', *m, size, size, factor, b + at * *ldb, *ldb, work, size, before, c + at * *ldc, *ldc);
     };
-    blocks(left ? *m : *n, square_order<T>(left), true, [&](Block j) {
-        const Range now = {j.at, j.size};
-        before = *beta;
-        add(now, {0, j.at}, *alpha, nullptr);
-        const T* square = a + j.at + j.at * *lda;
-        (upper ? fill_up<true, hermitian, T> : fill_up<false, hermitian, T>)(&j.size, square, lda, work, alpha);
-        add(now, now, hermitian ? *alpha : one, work);
-        add(now, {j.rest, j.left}, *alpha, nullptr);
+    if (order <= most) return add_square(0, order, *beta);
+
+    // The same beside it: what rows i of A (left) or columns i (right) get from its columns or rows l.
+    struct Range { int at, size; };
+    const auto add = [&](Range i, Range l, T before) {
+        const bool stored = upper == (left ? i.at < l.at : l.at < i.at);
+        const char trans = stored ? 'N' : hermitian ? 'C' : 'T';
+        const T *x = a + (left == stored ? i.at + l.at * *lda : l.at + i.at * *lda), *y = b + l.at * (left ? 1 : *ldb);
+        T* z = c + i.at * (left ? 1 : *ldc);
+        if (left) gemm(trans, 'N', i.size, *n, l.size, *alpha, x, *lda, y, *ldb, before, z, *ldc);
+        else gemm('N', trans, *m, i.size, l.size, *alpha, y, *ldb, x, *lda, before, z, *ldc);
+    };
+    blocks(order, most, true, [&](Block j) {
+        if (j.at) add({j.at, j.size}, {0, j.at}, *beta);
+        add_square(j.at, j.size, j.at ? one : *beta);
+        if (j.left) add({j.at, j.size}, {j.rest, j.left}, one);
     });
 }
 
