@@ -1,4 +1,5 @@
-// Direct convolution on lines and planes, and what a task chooses by itself.
+// Direct convolution on lines and planes, and what a task chooses by itself: with templates in a picture too, of which
+// every place is tried or some are left out.
 #include "bench.h"
 #include <zqr/conv.h>
 
@@ -6,14 +7,21 @@ using namespace bench;
 
 namespace {
 
-template <class T> void convolution(const char* name, int mode, int rank, const int* nx, const int* ny, const char* against)
+template <class T>
+void task(const std::string& name, int job, int mode, int rank, const int* nx, const int* ny, int decimation = 1)
 {
-    const int nz[] = {nx[0] + ny[0] - 1, rank > 1 ? nx[1] + ny[1] - 1 : 1};
+    const bool inside = job == CONV_CORRELATION;
+    const int ends[] = {inside ? 1 - nx[0] : nx[0] - 1, inside ? 1 - nx[1] : nx[1] - 1};
+    const int nz[] = {(ny[0] + ends[0] - 1) / decimation + 1, (ny[1] + ends[1] - 1) / decimation + 1};
+    const int start[] = {0, 0}, steps[] = {decimation, decimation};
     const auto x = numbers<T>(nx[0] * nx[1]), y = numbers<T>(ny[0] * ny[1]), z = numbers<T>(nz[0] * nz[1]);
     void* task;
-    zqr_conv_r7v_newtask(&task, CONV_CONVOLUTION, 0, mode, CONV_REAL, sizeof(T) == 4 ? CONV_SINGLE : CONV_DOUBLE, rank, nx, ny, nz);
+    zqr_conv_r7v_newtask(&task, job, 0, mode, CONV_REAL, sizeof(T) == 4 ? CONV_SINGLE : CONV_DOUBLE, rank, nx, ny, nz);
+    zqr_conv_r7v_edittask(task, CONV_START, start);
+    zqr_conv_r7v_edittask(task, CONV_DECIMATION, steps);
     const std::shared_ptr<void> owner(task, [](void* t) { zqr_conv_r7v_deletetask(&t); });
-    row(name, 2.0 * nx[0] * nx[1] * ny[0] * ny[1], against, [=] {
+    const double outputs = inside ? nz[0] * nz[1] : ny[0] * ny[1];
+    row(name, 2 * outputs * nx[0] * nx[1], sizeof(T) == 4 ? "single" : "double", [=] {
         zqr_conv_r7v_exec(owner.get(), x.get(), nullptr, y.get(), nullptr, z.get(), nullptr);
     });
 }
@@ -22,17 +30,25 @@ template <class T> void convolution(const char* name, int mode, int rank, const 
 
 BENCH(conv)
 {
-    static const int line[] = {100000, 1}, plane[] = {1000, 1000};
-    static const int taps[][2] = {{8, 1}, {64, 1}, {500, 1}}, filters[][2] = {{3, 3}, {9, 9}, {31, 31}};
-    for (const auto& t : taps) {
-        const std::string size = std::to_string(t[0]) + " taps, 100,000";
-        convolution<double>(("direct double " + size).c_str(), CONV_DIRECT, 1, t, line, "double");
-        convolution<float>(("direct single " + size).c_str(), CONV_DIRECT, 1, t, line, "single");
+    const int line[] = {100000, 1}, plane[] = {1000, 1000};
+    for (const int taps : {8, 64, 500}) {
+        const int n[] = {taps, 1};
+        const std::string size = std::to_string(taps) + " taps, 100,000";
+        task<double>("direct double " + size, CONV_CONVOLUTION, CONV_DIRECT, 1, n, line);
+        task<float>("direct single " + size, CONV_CONVOLUTION, CONV_DIRECT, 1, n, line);
     }
-    for (const auto& f : filters) {
-        const std::string size = std::to_string(f[0]) + "x" + std::to_string(f[1]) + ", 1000x1000";
-        convolution<double>(("direct double " + size).c_str(), CONV_DIRECT, 2, f, plane, "double");
-        convolution<float>(("direct single " + size).c_str(), CONV_DIRECT, 2, f, plane, "single");
-        convolution<double>(("chosen double " + size).c_str(), CONV_AUTO, 2, f, plane, "double");
+    for (const int side : {3, 9, 31}) {
+        const int n[] = {side, side};
+        const std::string size = std::to_string(side) + "x" + std::to_string(side) + ", 1000x1000";
+        task<double>("direct double " + size, CONV_CONVOLUTION, CONV_DIRECT, 2, n, plane);
+        task<float>("direct single " + size, CONV_CONVOLUTION, CONV_DIRECT, 2, n, plane);
+        task<double>("chosen double " + size, CONV_CONVOLUTION, CONV_AUTO, 2, n, plane);
     }
+    for (const int side : {3, 64})
+        for (const int decimation : {1, 2, 4}) {
+            const int n[] = {side, side};
+            task<float>("template " + std::to_string(side) + "x" + std::to_string(side) + ", each place " +
+                            std::to_string(decimation),
+                        CONV_CORRELATION, CONV_AUTO, 2, n, plane, decimation);
+        }
 }

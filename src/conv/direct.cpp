@@ -1,58 +1,53 @@
-// Convolution as its definition says, tap by tap of the smaller operand. Results are the same to the last bit whatever
-// the machine: the order in which products are added is fixed, and only independent outputs stand side by side.
+// Convolution as its definition says, tap by tap of the smaller operand. Direct tasks give the same results to the last
+// bit whatever the machine: they add their products in a stated order, and only independent outputs stand side by side.
 #include "common/memory.h"
 #include "conv/operands.h"
+#include "conv/sums.h"
 #include <algorithm>
 #include <cstdint>
-#include <emmintrin.h>
-#include <utility>
 
 namespace zqr::conv {
 namespace {
 
-constexpr int together = 4;  // outputs that share what they load of the taps
-
-// Elements of E as numbers of the arithmetic N.
-template <class N, bool whole, class E> ZQR_INLINE Pack<N> read(At<N, whole> at, const E* p, int step)
-{
-    if constexpr (std::is_same_v<N, E>) return step == 1 ? at.load(p) : at.load(p, step);
-    else if constexpr (is_complex<N>) return {Doubles{p[at.i * step].re, p[at.i * step].im}};
-    else if constexpr (!whole) return {Doubles{p[at.i * step], 0}};
-    else if (step == 1) return {(Doubles)_mm_cvtps_pd(_mm_castpd_ps(_mm_set_sd(load8(p + at.i))))};
-    else return {Doubles{p[at.i * step], p[(at.i + 1) * step]}};
-}
-
-// sum[j] += taps[i] * signal[j * apart + i * signal_step] for n taps. Neighbouring taps take turns in the lanes; in single
-// precision only where all lies side by side.
-template <int outputs, class N, class E>
-ZQR_INLINE void add_row(Pack<N> (&sum)[outputs], const E* taps, int taps_step, const E* signal, int signal_step, int apart, int n)
-{
-    const auto run = [&](int taps_step, int signal_step, int peel) ZQR_LAMBDA {
-        sweep<N>(n, peel, [&](auto at) ZQR_LAMBDA {
-            const Pack<N> tap = read<N>(at, taps, taps_step);
-            for (int j = 0; j < outputs; j++) sum[j] += read<N>(at, signal + j * apart, signal_step) * tap;
-        }, sum);
-    };
-    if (taps_step == 1 && signal_step == 1) run(1, 1, 0);
-    else run(taps_step, signal_step, sizeof(N) == 4 ? -1 : 0);
-}
+constexpr int together = 4;  // outputs that first add the taps that they share, in the stated order
 
 // The taps that meet the signal when tap 0 stands at `at`.
 struct Reach { int at, from, end; };
 
+// Some outputs, or some taps
+struct Range { int from, end; };
+
 template <class N, class E> class Correlation {
+    static constexpr int size = Pack<N>::size;
+    static constexpr int sorted_size = (256 << 10) / sizeof(E);  // fits the cache
+
     const Grid<const E>&k, &s;
     const Grid<E>& z;
     const int *first_lag, *decimation;
-    Reach now[max_rank];  // of the outputs in work, from the third dimension on
+    const bool any_order;
 
     // From an output's place in the signal to that of its neighbour. Never used where it could be too far.
     int apart(int d) const { return int(unsigned(decimation[d]) * s.step[d]); }
 
-    Reach reach(int d, int output) const
+    ZQR_INLINE Reach reach(int d, int output) const
     {
         const int64_t at = first_lag[d] + int64_t(output) * decimation[d];
         return {int(at), int(std::max<int64_t>(0, -at)), int(std::min<int64_t>(k.shape[d], s.shape[d] - at))};
+    }
+
+    // The outputs whose taps all meet the signal
+    Range inner(int d) const
+    {
+        const int64_t step = decimation[d], lag = first_lag[d], last = int64_t(s.shape[d]) - k.shape[d] - lag;
+        const int from = std::min<int64_t>(z.shape[d], lag < 0 ? (step - 1 - lag) / step : 0);
+        return {from, last < 0 ? from : int(std::clamp<int64_t>(last / step + 1, from, z.shape[d]))};
+    }
+    // Of these the ones whose neighbours in the stated order are among them too
+    Range inner_blocks(int d) const
+    {
+        const auto [from, end] = inner(d);
+        const int first = (from + together - 1) & -together;
+        return {first, std::max(first, end & -together)};
     }
 
     // ---- One dimension
@@ -60,40 +55,51 @@ template <class N, class E> class Correlation {
     ZQR_INLINE Pack<N> sum_of(int at, int from, int end) const
     {
         Pack<N> sum[1] = {};
-        add_row(sum, k.first + from * k.step[0], k.step[0], s.first + (at + from) * s.step[0], s.step[0], 0, end - from);
+        add_row(sum, k.first + from * k.step[0], k.step[0], s.first + (at + from) * s.step[0], s.step[0], 0,
+                end - from);
         return *sum;
     }
 
-    // Outputs whose taps all meet the signal: neighbours stand in the lanes, and even and odd taps have sums of their own.
-    // Twice as fast as taps in the lanes, and the same bits.
-    void inner_line(const E* signal, E* out, int count) const
+    // Blocks of outputs whose taps all meet the signal
+    void inner_line(int x, int end) const
     {
-        constexpr int size = Pack<N>::size;
-        static_assert(size == 2);
-        const E* const taps = k.first;
-        const int n = k.shape[0], step = z.step[0];
-        for (; count > 0; count -= together, signal += together) {
-            const auto add = [=](int tap, Pack<N>& low, Pack<N>& high) ZQR_LAMBDA {
-                const Pack<N> t = all(N(taps[tap]));
-                low += read(At<N, true>{0}, signal + tap, 1) * t;
-                high += read(At<N, true>{size}, signal + tap, 1) * t;
-            };
-            Pack<N> low = {}, high = {}, odd_low = {}, odd_high = {};
-            for (int i = 0; i < n - 1; i += 2) add(i, low, high), add(i + 1, odd_low, odd_high);
-            low += odd_low, high += odd_high;
-            if (n % 2) add(n - 1, low, high);
-            for (const N t : {low.v[0], low.v[1], high.v[0], high.v[1]}) *out = E(t), out += step;
+        const int n = k.shape[0], taps_step = k.step[0], signal_step = s.step[0];
+        const int apart = this->apart(0), out_step = z.step[0];
+        const E *const taps = k.first, *signal = s.first + reach(0, x).at * signal_step;
+        E* out = z.first + x * out_step;
+        if constexpr (!is_complex<N>) {
+            if (taps_step == 1 && signal_step == 1 && apart == 1) {
+                const Rows<N, E> row = {end - x, 1, 0, out, 0, out_step == 1};
+                const auto put = [=](int x, int, Pack<N> sum) ZQR_LAMBDA {
+                    conv::put(out + x * out_step, out_step, sum);
+                };
+                const Run<E> run = {taps, signal, n};
+                if (n < 4) fill(Taps<E>{&run, &run + 1, 1, 1, 1}, row, put);  // here the order makes no difference
+                else if (row.columns >= 2 * size) fill_in_turns<2>(taps, n, signal, row, put);
+                else fill_in_turns<1>(taps, n, signal, row, put);
+                return;
+            }
+        }
+        for (; x < end; x += together, signal += together * apart) {
+            Pack<N> sum[together] = {};
+            add_row(sum, taps, taps_step, signal, signal_step, apart, n);
+            for (const auto& t : sum) *out = to<E>(t.first()), out += out_step;
         }
     }
 
     void line() const
     {
-        const int64_t last_inner = int64_t(s.shape[0]) - k.shape[0];
-        const bool dense = k.step[0] == 1 && s.step[0] == 1 && decimation[0] == 1;
         E* out = z.first;
         const auto store = [&](Pack<N> sum) ZQR_LAMBDA { *out = to<E>(sum.first()), out += z.step[0]; };
-        for (int i = 0; i < z.shape[0]; i += together) {
-            const int count = std::min(together, z.shape[0] - i);
+        const Range inner = inner_blocks(0);
+        for (int i = 0, count; i < z.shape[0]; i += count) {
+            if (i == inner.from && i < inner.end) {
+                count = inner.end - i;
+                inner_line(i, inner.end);
+                out += count * z.step[0];
+                continue;
+            }
+            count = std::min(together, z.shape[0] - i);
             const Reach first = reach(0, i), last = reach(0, i + count - 1);
             const int from = first.from, end = last.end;
             if (count < together || from >= end) {
@@ -103,21 +109,9 @@ template <class N, class E> class Correlation {
                 }
                 continue;
             }
-            if constexpr (std::is_same_v<N, double>) {
-                if (dense && first.at >= 0 && last.at <= last_inner) {
-                    const int inner = std::min<int64_t>(z.shape[0] - i, last_inner - first.at + 1) & -together;
-                    inner_line(s.first + first.at, out, inner);
-                    out += inner * z.step[0], i += inner - together;
-                    continue;
-                }
-            }
             Pack<N> sum[together] = {};
             add_row(sum, k.first + from * k.step[0], k.step[0], s.first + (first.at + from) * s.step[0], s.step[0],
                     apart(0), end - from);
-            if (last.from == from && first.end == end) {
-                for (const auto& t : sum) store(t);
-                continue;
-            }
             for (int j = 0; j < together; j++) {
                 const Reach r = reach(0, i + j);
                 store(sum[j] + sum_of(r.at, r.from, from) + sum_of(r.at, end, r.end));
@@ -127,98 +121,172 @@ template <class N, class E> class Correlation {
 
     // ---- More dimensions: planes of the first two, for each index of the others
 
-    // Calls step(taps, signal) where the planes of the taps lie on those of the signal.
-    template <class Step> void each_plane(int d, const E* taps, const E* signal, Step step) const
+    const Range inner_columns = inner(0);
+    const bool sorts = apart(0) != 1 && (z.rank > 1 || any_order);
+    const Work<Run<E>, 512> runs{uint64_t(std::min(k.count() / (sorts ? 1 : k.shape[0]), 0x1p62))};
+    const Work<E> sorted{uint64_t(sorts ? sorted_size : 0)};
+
+    // The rows of outputs in work
+    Reach now[max_rank] = {};  // of the first one, from the second dimension on
+    int row = 0, rows = 1;
+    Range shared = {0, 1};     // the rows of taps that they share; these come first, the others have sums of their own
+    bool all_shared = true;
+    Reach own[together];       // of each row, if these are no more
+
+    // Calls step(taps, signal) where the planes of the taps lie on those of the signal, `across` their columns.
+    template <class Step> void each_plane(int d, const E* taps, const E* signal, const Step& step) const
     {
         if (d < 2) return step(taps, signal);
         for (int j = now[d].from; j < now[d].end; j++)
             each_plane(d - 1, taps + j * k.step[d], signal + (now[d].at + j) * s.step[d], step);
     }
-    template <class Step> ZQR_INLINE void each_plane(Step step) const
+    template <class Step> ZQR_INLINE void each_plane(const Reach& across, const Step& step) const
     {
-        if (k.rank == 2) step(k.first, s.first);
-        else each_plane(k.rank - 1, k.first, s.first, step);
+        const E *taps = k.first + across.from * k.step[0], *signal = s.first + (across.at + across.from) * s.step[0];
+        if (k.rank <= 2) step(taps, signal);
+        else each_plane(k.rank - 1, taps, signal, step);
     }
 
-    // total += the taps of these rows, in a sum of their own for each plane
+    // Adds these rows of taps for one output, in a sum of their own for each plane.
     void add_rows(Pack<N>& total, const Reach& across, int at, int from, int end) const
     {
         if (from >= end) return;
-        each_plane([&](const E* taps, const E* signal) {
-            taps += across.from * k.step[0], signal += (across.at + across.from) * s.step[0];
+        each_plane(across, [&](const E* taps, const E* signal) {
             Pack<N> sum[1] = {};
             for (int r = from; r < end; r++)
-                add_row(sum, taps + r * k.step[1], k.step[0], signal + (at + r) * s.step[1], s.step[0], 0, across.end - across.from);
+                add_row(sum, taps + r * k.step[1], k.step[0], signal + (at + r) * s.step[1], s.step[0], 0,
+                        across.end - across.from);
             total += *sum;
         });
     }
-
-    // Four rows of outputs, one or a register of them wide. One product at a time goes to each sum.
-    template <bool whole> ZQR_INLINE void block(const Reach& across, const Reach (&rows)[together], bool edges, E* out) const
+    Pack<N> with_own_rows(Pack<N> total, const Reach& across, const Reach& own) const
     {
-        constexpr int width = whole ? Pack<N>::size : 1;
-        const int from = rows[0].from, end = rows[together - 1].end, next = apart(1), taps_step = whole ? 1 : k.step[0],
-                  signal_step = whole ? 1 : s.step[0];
-        Pack<N> sums[together] = {};
-        each_plane([&](const E* taps, const E* signal) ZQR_LAMBDA {
-            taps += across.from * taps_step, signal += (across.at + across.from) * signal_step;
-            Pack<N> sum[together];
-            for (int j = 0; j < together; j++) sum[j] = sums[j];
-            for (int r = from; r < end; r++) {
-                const E *tap = taps + r * k.step[1], *x = signal + (rows[0].at + r) * s.step[1];
-                for (int i = across.end - across.from; i > 0; i--, tap += taps_step, x += signal_step) {
-                    const Pack<N> t = all(to<N>(*tap));
-                    for (int j = 0; j < together; j++) sum[j] += read(At<N, whole>{0}, x + j * next, 1) * t;
-                }
-            }
-            for (int j = 0; j < together; j++) sums[j] = sum[j];
+        add_rows(total, across, own.at, own.from, shared.from);
+        add_rows(total, across, own.at, shared.end, own.end);
+        return total;
+    }
+
+    Taps<E> shared_taps(const Reach& across) const
+    {
+        Run<E>* end = runs;
+        each_plane(across, [&](const E* taps, const E* signal) {
+            for (int r = shared.from; r < shared.end; r++)
+                *end++ = {taps + r * k.step[1], signal + (now[1].at + r) * s.step[1], across.end - across.from};
         });
-        if constexpr (whole && std::is_same_v<N, E>)
-            if (!edges && z.step[0] == 1)
-                return unroll<together>([&](auto j) ZQR_LAMBDA { store(out + j * z.step[1], sums[j]); });
-        for (int j = 0; j < together; j++) {
-            N total[Pack<N>::size];
-            store(total, sums[j]);
-            for (int i = 0; i < width; i++) {
-                if (edges) {
-                    Pack<N> t = load1(total + i);
-                    const Reach own = {across.at + i, across.from, across.end};
-                    add_rows(t, own, rows[j].at, rows[j].from, from);
-                    add_rows(t, own, rows[j].at, end, rows[j].end);
-                    total[i] = t.first();
-                }
-                out[i * z.step[0] + j * z.step[1]] = to<E>(total[i]);
+        return {runs, end, k.step[0], s.step[0], apart(0)};
+    }
+
+    // One output of each row
+    void column(int x, E* out) const
+    {
+        const Reach across = reach(0, x);
+        const int next = apart(1), next_out = z.step[1];
+        out += x * z.step[0];
+        if (rows < together || shared.from == shared.end) {
+            for (int y = 0; y < rows; y++, out += next_out) {
+                Pack<N> total = {};
+                add_rows(total, across, own[y].at, own[y].from, own[y].end);
+                *out = to<E>(total.first());
             }
+            return;
         }
+        const Taps<E> taps = shared_taps(across);
+        for (int y = 0; y < rows; y += together) {
+            const int first = std::min(y, rows - together);
+            Pack<N> sum[together];
+            add_taps<false>(sum, taps, first * next, next, 1);
+            unroll<together>([&](auto j) ZQR_LAMBDA {
+                const Pack<N> total = all_shared ? sum[j] : with_own_rows(sum[j], across, own[j]);
+                out[(first + j) * next_out] = to<E>(total.first());
+            });
+        }
+    }
+
+    void columns(Taps<E> taps, int x, int count, int first_row, int rows, int next, E* out) const
+    {
+        const int out_step = z.step[0], next_out = z.step[1];
+        out += x * out_step + first_row * next_out;
+        const Rows<N, E> place = {count, rows, next, out, next_out, all_shared && out_step == 1};
+        fill(taps, place, [=, this](int i, int y, Pack<N> sums) ZQR_LAMBDA {
+            E* const to = out + i * out_step + y * next_out;
+            if (all_shared) return put(to, out_step, sums);
+            N total[size];
+            store(total, sums);
+            for (int j = 0; j < size; j++) {
+                const Pack<N> t = with_own_rows(load1(total + j), reach(0, x + i + j), own[first_row + y]);
+                to[j * out_step] = conv::to<E>(t.first());
+            }
+        });
+    }
+
+    // Outputs that skip numbers. These are sorted into lines, so that with each tap neighbouring outputs meet
+    // neighbours: for a tile of outputs at a time, whose lines stay in the cache.
+    void sorted_columns(int x, int count, E* out) const
+    {
+        const int taps = k.shape[0], skip = decimation[0], lines = std::min(skip, taps), more = (taps - 1) / skip;
+        const int down = decimation[1], height = shared.end - shared.from;
+        int64_t planes = 1;
+        for (int d = 2; d < k.rank; d++) planes *= now[d].end - now[d].from;
+        // Half of the room is for rows that later outputs meet too.
+        const int width = std::min<int64_t>(count, sorted_size / (2 * planes * height * lines) - more);
+        if (width < size) {
+            for (int i = 0; i < count; i++) column(x + i, out);
+            return;
+        }
+        const int length = width + more, line_row = lines * length;
+        const int tall = (sorted_size / (planes * line_row) - height) / down + 1;
+        for (int i = 0; i < count; i += width)
+            for (int y = 0; y < rows; y += tall) {
+                const int first = x + std::min(i, count - width), tile_rows = std::min(tall, rows - y);
+                const int used = (tile_rows - 1) * down + height;
+                Run<E>* end = runs;
+                E* to = sorted;
+                each_plane(reach(0, first), [&](const E* tap, const E* signal) {
+                    tap += shared.from * k.step[1], signal += (reach(1, row + y).at + shared.from) * s.step[1];
+                    for (int r = 0; r < used; r++)
+                        for (int j = 0; j < lines && r % down < height; j++)
+                            gather_line(signal + r * s.step[1] + j * s.step[0], apart(0), width + (taps - 1 - j) / skip,
+                                        to + r * line_row + j * length);
+                    // Line by line, unless the taps must come one after the other
+                    for (int r = 0; r < height; r++)
+                        for (int j = 0; j < (any_order ? lines : taps); j++)
+                            *end++ = {tap + r * k.step[1] + j * k.step[0],
+                                      to + r * line_row + j % skip * length + j / skip,
+                                      any_order ? (taps - 1 - j) / skip + 1 : 1};
+                    to += used * line_row;
+                });
+                columns({runs, end, skip * k.step[0], 1, 1}, first, width, y, tile_rows, down * line_row, out);
+            }
+    }
+
+    void fill_rows(E* out) const
+    {
+        const auto [from, end] = inner_columns;
+        const int count = end - from;
+        const bool singly = count < size || shared.from == shared.end;
+        // Sorted numbers must meet some outputs each.
+        const bool sort = sorts && k.shape[0] * double(k.shape[1]) >= 3.0 * decimation[0] * decimation[1];
+        for (int x = 0; x < (singly ? end : from); x++) column(x, out);
+        if (!singly) {
+            if (sort) sorted_columns(from, count, out);
+            else columns(shared_taps(reach(0, from)), from, count, 0, rows, apart(1), out);
+        }
+        for (int x = end; x < z.shape[0]; x++) column(x, out);
     }
 
     void plane(E* out)
     {
-        // Outputs where a register of neighbours begins whose taps all meet the signal, side by side.
-        constexpr int size = Pack<N>::size;
-        const bool dense = size > 1 && decimation[0] == 1 && s.step[0] == 1 && k.step[0] == 1;
-        const int64_t lag = first_lag[0], last_inner = std::min(z.shape[0] + lag, s.shape[0] - int64_t(k.shape[0]) + 1) - size;
-        for (int i = 0; i < z.shape[1]; i += together) {
-            const int count = std::min(together, z.shape[1] - i);
-            Reach rows[together] = {};
-            for (int j = 0; j < count; j++) rows[j] = reach(1, i + j);
-            const int from = rows[0].from, end = rows[together - 1].end;
-            const bool in_blocks = count == together && from < end;
-            const bool edges = rows[together - 1].from < from || rows[0].end > end;
-            for (int x = 0; x < z.shape[0]; x++) {
-                E* place = out + x * z.step[0] + i * z.step[1];
-                const Reach across = reach(0, x);
-                if (in_blocks && dense && across.at >= 0 && across.at <= last_inner) {
-                    block<true>(across, rows, edges, place);
-                    x += size - 1;
-                } else if (in_blocks) block<false>(across, rows, edges, place);
-                else
-                    for (int j = 0; j < count; j++) {
-                        Pack<N> total = {};
-                        add_rows(total, across, rows[j].at, rows[j].from, rows[j].end);
-                        place[j * z.step[1]] = to<E>(total.first());
-                    }
-            }
+        const Range inner = any_order ? this->inner(1) : inner_blocks(1);
+        for (row = 0; row < z.shape[1]; row += rows) {
+            const bool all_inner = row == inner.from && row < inner.end;
+            rows = all_inner ? inner.end - row : any_order ? 1 : std::min(together, z.shape[1] - row);
+            now[1] = reach(1, row);
+            const Reach last = reach(1, row + rows - 1);
+            shared = {now[1].from, last.end};
+            all_shared = all_inner || any_order;
+            if (!all_shared && (rows < together || shared.from >= shared.end)) shared = {0, 0};
+            for (int y = 0; y < std::min(rows, together); y++) own[y] = reach(1, row + y);
+            fill_rows(out + row * z.step[1]);
         }
     }
 
@@ -230,11 +298,17 @@ template <class N, class E> class Correlation {
 
 public:
     Correlation(const Grid<const E>& taps, const Grid<const E>& signal, const Grid<E>& z, const int* first_lag,
-                const int* decimation)
-        : k(taps), s(signal), z(z), first_lag(first_lag), decimation(decimation)
+                const int* decimation, bool any_order)
+        : k(taps), s(signal), z(z), first_lag(first_lag), decimation(decimation), any_order(any_order)
     {
     }
-    void run() { z.rank == 1 ? line() : planes(z.rank - 1, z.first); }
+    int run()
+    {
+        if (!runs || !sorted) return CONV_NO_MEMORY;
+        if (z.rank == 1 && !any_order) line();
+        else planes(z.rank - 1, z.first);
+        return CONV_OK;
+    }
 };
 
 // The first dimension's step is looked at on lines only.
@@ -248,7 +322,7 @@ template <class E> bool is_dense(const Grid<const E>& x)
 
 template <class N, class E>
 int convolve_directly(Operation operation, const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z,
-                      const Window& window)
+                      const Window& window, bool any_order)
 {
     const double outputs = z.count(), nx = x.count(), ny = y.count();
     const bool swap = operation == convolution && nx > ny;
@@ -258,7 +332,8 @@ int convolve_directly(Operation operation, const Grid<const E>& x, const Grid<co
     // Taps are read in order, so a convolution turns them round.
     const bool turn = operation == convolution;
     const bool copies_pay = turn ? nk * outputs > 2 * ns : nk * outputs >= 2 * ns && ns * outputs >= 2 * nk;
-    const bool copy_taps = turn || (copies_pay && !is_dense(taps)), copy_signal = copies_pay && !is_dense(signal);
+    const bool copy_taps = turn || (copies_pay && !is_dense(taps));
+    const bool copy_signal = copies_pay && (any_order ? signal.step[0] != 1 : !is_dense(signal));
     const auto room = [](bool wanted, double count) { return wanted ? uint64_t(std::min(count, 0x1p62)) : 0; };
     const Work<E> taps_copy(room(copy_taps, nk)), signal_copy(room(copy_signal, ns));
     if (!taps_copy || !signal_copy) return CONV_NO_MEMORY;
@@ -270,14 +345,17 @@ int convolve_directly(Operation operation, const Grid<const E>& x, const Grid<co
     };
     const Grid<const E> k = packed(copy_taps, turn ? taps.reversed() : taps, taps_copy);
     const Grid<const E> s = packed(copy_signal, signal, signal_copy);
-    int first_lag[max_rank];
-    for (int d = 0; d < z.rank; d++) first_lag[d] = window.start[d] - (turn ? k.shape[d] - 1 : 0);
-    Correlation<N, E>(k, s, z, first_lag, window.decimation).run();
-    return CONV_OK;
+    int first_lag[max_rank] = {}, decimation[max_rank] = {1, 1};
+    for (int d = 0; d < z.rank; d++) {
+        first_lag[d] = window.start[d] - (turn ? k.shape[d] - 1 : 0);
+        decimation[d] = window.decimation[d];
+    }
+    return Correlation<N, E>(k, s, z, first_lag, decimation, any_order).run();
 }
 
 #define PAIR(name, E, N)                                                                                           \
-    template int convolve_directly<N>(Operation, const Grid<const E>&, const Grid<const E>&, const Grid<E>&, const Window&);
+    template int convolve_directly<N>(Operation, const Grid<const E>&, const Grid<const E>&, const Grid<E>&,       \
+                                      const Window&, bool);
 ZQR_CONV_PAIRS(PAIR)
 
 } // namespace zqr::conv

@@ -32,13 +32,20 @@ template <class From, class To> void copy_shared(const Grid<From>& from, const G
     share_out(to.shape[last], [&](int first, int end) { copy(from, to, last, from.first, to.first, first, end); });
 }
 
-int convolve(const float* x, int nx, const float* y, int ny, float* w) { return zqr_dft_r7v_rvosConv_32f(x, nx, y, ny, w); }
-int convolve(const double* x, int nx, const double* y, int ny, double* w) { return zqr_dft_r7v_rvosConv_64f(x, nx, y, ny, w); }
+int convolve(const float* x, int nx, const float* y, int ny, float* w)
+{
+    return zqr_dft_r7v_rvosConv_32f(x, nx, y, ny, w);
+}
+int convolve(const double* x, int nx, const double* y, int ny, double* w)
+{
+    return zqr_dft_r7v_rvosConv_64f(x, nx, y, ny, w);
+}
 
 // ---- Lines, which the signal layer convolves. Complex ones are four products of their parts.
 
 template <class N, class E>
-int convolve_lines(const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z, const int* start, const int* decimation)
+int convolve_lines(const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z, const int* start,
+                   const int* decimation)
 {
     using R = Real<N>;
     constexpr int parts = is_complex<N> ? 2 : 1;
@@ -125,7 +132,8 @@ public:
 };
 
 template <class N, class E>
-int convolve_grids(const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z, const int* start, const int* decimation)
+int convolve_grids(const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z, const int* start,
+                   const int* decimation)
 {
     using R = Real<N>;
     using Z = Cx<R>;
@@ -183,16 +191,19 @@ int convolve_by_transforms(Operation operation, const Grid<const E>& x, const Gr
     for (int d = 0; d < z.rank; d++) start[d] = window.start[d] + (turn ? x.shape[d] - 1 : 0);
 
     // Small filters are faster tap by tap: that takes a time for each tap and output, transforms one for each element.
-    constexpr int taps_worth_a_transform = is_complex<N> ? 50 : 120;
+    const double taps = std::min(x.count(), y.count()), outputs = z.count();
     double elements = 1;
     for (int d = 0; d < z.rank; d++) elements *= x.shape[d] + (y.shape[d] - 1.0);
-    if (z.rank > 1 && std::min(x.count(), y.count()) * z.count() < taps_worth_a_transform * elements)
-        return convolve_directly<N>(convolution, from, y, z, {start, window.decimation});
+    // The signal layer takes up to 70 taps one by one too, but always computes whole lines.
+    const bool directly = z.rank > 1 ? taps * outputs < (is_complex<N> ? 50 : 120) * elements
+                          : outputs <= elements - 2 * (taps - 1) && (taps < 70 || taps * outputs < 35 * elements);
+    if (directly) return convolve_directly<N>(convolution, from, y, z, {start, window.decimation}, true);
     return (z.rank == 1 ? convolve_lines<N, E> : convolve_grids<N, E>)(from, y, z, start, window.decimation);
 }
 
-#define PAIR(name, E, N)                                                                                              \
-    template int convolve_by_transforms<N>(Operation, const Grid<const E>&, const Grid<const E>&, const Grid<E>&, const Window&);
+#define PAIR(name, E, N)                                                                                           \
+    template int convolve_by_transforms<N>(Operation, const Grid<const E>&, const Grid<const E>&, const Grid<E>&,  \
+                                           const Window&);
 ZQR_CONV_PAIRS(PAIR)
 
 } // namespace zqr::conv

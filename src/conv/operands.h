@@ -33,7 +33,7 @@ inline int* dense_steps(int rank, const int* shape, int* steps)
 template <class E> struct Grid {
     int rank;
     E* first;  // the element whose indices are all 0
-    int shape[max_rank] = {}, step[max_rank] = {};
+    int shape[max_rank] = {1, 1, 1, 1, 1, 1, 1}, step[max_rank] = {};
 
     // A negative step runs its dimension from the far end: `lowest` is where the memory begins.
     Grid(int rank, E* lowest, const int* lengths, const int* steps) : rank(rank), first(lowest)
@@ -65,7 +65,8 @@ template <class E> struct Grid {
 };
 
 // to[i] = from[i] for all indices that `to` has, and for those from first to end of its last dimension.
-template <class From, class To> void copy(const Grid<From>& from, const Grid<To>& to, int d, From* x, To* y, int first, int end)
+template <class From, class To>
+void copy(const Grid<From>& from, const Grid<To>& to, int d, From* x, To* y, int first, int end)
 {
     for (int i = first; i < end; i++) {
         if (d > 0) copy(from, to, d - 1, x + i * from.step[d], y + i * to.step[d], 0, to.shape[d - 1]);
@@ -85,9 +86,11 @@ struct Window {
 
 enum Operation { convolution, correlation };
 
-// N is the arithmetic. x and y are not checked here; both may have any steps.
+// N is the arithmetic. x and y are not checked here; both may have any steps. With `any_order` products are added as is
+// fastest, else as a direct task must.
 template <class N, class E>
-int convolve_directly(Operation, const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z, const Window&);
+int convolve_directly(Operation, const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z, const Window&,
+                      bool any_order = false);
 template <class N, class E>
 int convolve_by_transforms(Operation, const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z, const Window&);
 

@@ -18,7 +18,10 @@ struct Task {
     void* reserved_19[2];
     const void* x;
     void* reserved_22[2];
-    struct { int start[max_rank], decimation[max_rank], xshape[max_rank], yshape[max_rank], zshape[max_rank], xstride[max_rank]; } own;
+    struct {
+        int start[max_rank], decimation[max_rank];
+        int xshape[max_rank], yshape[max_rank], zshape[max_rank], xstride[max_rank];
+    } own;
     int reserved_66[14];
     int committed;
     // Of code outside this library, with the functions that release and copy it.
@@ -142,11 +145,13 @@ int run(int rank, const E* x, const int* xshape, const int* xstride, const E* y,
     if (!y) return CONV_NULL_Y;
     if (!z) return CONV_NULL_Z;
     for (int d = 0; d < rank; d++)
-        if (const int bad = check_dimension(operation, xshape[d], yshape[d], zshape[d], zstride[d], start[d], decimation[d]))
+        if (const int bad = check_dimension(operation, xshape[d], yshape[d], zshape[d], zstride[d], start[d],
+                                            decimation[d]))
             return bad;
-    const auto convolve = method == direct ? convolve_directly<N, E> : convolve_by_transforms<N, E>;
-    return convolve(operation, {rank, x, xshape, xstride}, {rank, y, yshape, ystride}, {rank, z, zshape, zstride},
-                    {start, decimation});
+    const Grid<const E> xs(rank, x, xshape, xstride), ys(rank, y, yshape, ystride);
+    const Grid<E> zs(rank, z, zshape, zstride);
+    if constexpr (method == direct) return convolve_directly<N>(operation, xs, ys, zs, {start, decimation});
+    else return convolve_by_transforms<N>(operation, xs, ys, zs, {start, decimation});
 }
 
 template <class N, class E, Method method, Operation operation>
@@ -154,11 +159,13 @@ int arrays(int rank, const E* x, const int* xshape, const int* xstride, const E*
            const int* ystride, E* z, const int* zshape, const int* zstride, const int* start, const int* decimation)
 {
     if (rank < (method == direct ? 2 : 1) || rank > max_rank) return CONV_BAD_RANK;
-    return run<N, E, method, operation>(rank, x, xshape, xstride, y, yshape, ystride, z, zshape, zstride, start, decimation);
+    return run<N, E, method, operation>(rank, x, xshape, xstride, y, yshape, ystride, z, zshape, zstride, start,
+                                        decimation);
 }
 
 template <class N, class E, Method method, Operation operation>
-int line(const E* x, int xstride, const E* y, int ystride, E* z, int zstride, int nx, int ny, int start, int nz, int decimation)
+int line(const E* x, int xstride, const E* y, int ystride, E* z, int zstride, int nx, int ny, int start, int nz,
+         int decimation)
 {
     // A length is looked at before the pointers that follow it.
     if (x && nx < 1) return CONV_BAD_XSHAPE;
@@ -167,7 +174,8 @@ int line(const E* x, int xstride, const E* y, int ystride, E* z, int zstride, in
 }
 
 template <Operation operation>
-int plain_line(const float* x, int xstride, const float* y, int ystride, float* z, int zstride, int nx, int ny, int start, int nz)
+int plain_line(const float* x, int xstride, const float* y, int ystride, float* z, int zstride, int nx, int ny,
+               int start, int nz)
 {
     return line<float, float, direct, operation>(x, xstride, y, ystride, z, zstride, nx, ny, start, nz, 1);
 }
@@ -183,8 +191,8 @@ int execute(const Task& t, const void* x, const int* xstride, const void* y, con
     if (t.rank == 1) {
         const auto run = directly ? convolves ? line<N, E, direct, convolution> : line<N, E, direct, correlation>
                          : convolves ? line<N, E, by_transforms, convolution> : line<N, E, by_transforms, correlation>;
-        return run((const E*)x, *xstride, (const E*)y, *ystride, (E*)z, *zstride, *t.xshape, *t.yshape, *start, *t.zshape,
-                   *decimation);
+        return run((const E*)x, *xstride, (const E*)y, *ystride, (E*)z, *zstride, *t.xshape, *t.yshape, *start,
+                   *t.zshape, *decimation);
     }
     const auto run = directly ? convolves ? arrays<N, E, direct, convolution> : arrays<N, E, direct, correlation>
                      : convolves ? arrays<N, E, by_transforms, convolution> : arrays<N, E, by_transforms, correlation>;
@@ -192,7 +200,8 @@ int execute(const Task& t, const void* x, const int* xstride, const void* y, con
                decimation);
 }
 
-int execute(const Task& t, const void* x, const int* xstride, const void* y, const int* ystride, void* z, const int* zstride)
+int execute(const Task& t, const void* x, const int* xstride, const void* y, const int* ystride, void* z,
+            const int* zstride)
 {
     if (t.rank > max_rank) return CONV_BAD_RANK;
     int x_dense[max_rank], y_dense[max_rank], z_dense[max_rank], start[max_rank], decimation[max_rank];
@@ -203,7 +212,8 @@ int execute(const Task& t, const void* x, const int* xstride, const void* y, con
     const auto run = t.kind == CONV_COMPLEX
                          ? !single ? execute<Cx<double>, Cx<double>>
                                    : single_inside ? execute<Cx<float>, Cx<float>> : execute<Cx<double>, Cx<float>>
-                         : !single ? execute<double, double> : single_inside ? execute<float, float> : execute<double, float>;
+                         : !single ? execute<double, double>
+                                   : single_inside ? execute<float, float> : execute<double, float>;
     return run(t, x, xstride ? xstride : dense_steps(t.rank, t.xshape, x_dense),
                y, ystride ? ystride : dense_steps(t.rank, t.yshape, y_dense),
                z, zstride ? zstride : dense_steps(t.rank, t.zshape, z_dense),

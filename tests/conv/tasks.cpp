@@ -73,7 +73,8 @@ template <class T> void check(int job, int mode, int rank, bool double_inside)
     }
     ASSERT_EQ(0, zqr_conv_r7v_edittask(h.task, CONV_START, &start[0]));
     ASSERT_EQ(0, zqr_conv_r7v_edittask(h.task, CONV_DECIMATION, &decimation[0]));
-    ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &x.memory[0], &x.step[0], &y.memory[0], &y.step[0], &z.memory[0], &z.step[0]));
+    ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &x.memory[0], &x.step[0], &y.memory[0], &y.step[0], &z.memory[0],
+                                   &z.step[0]));
 
     std::vector<bool> written(z.memory.size());
     each(nz, [&](const std::vector<int>& i) {
@@ -91,7 +92,8 @@ template <class T> void check(int job, int mode, int rank, bool double_inside)
         written[at] = true;
         // Transforms spread the rounding of all over each.
         const long double error = size(wide(z.memory[at]) - sum);
-        ASSERT_LE(error, epsilon<T> * (double_inside ? 4 : 300)) << "rank " << rank << " job " << job << " mode " << mode;
+        ASSERT_LE(error, epsilon<T> * (double_inside ? 4 : 300))
+            << "rank " << rank << " job " << job << " mode " << mode;
     });
     for (size_t i = 0; i < before.size(); i++)
         if (!written[i]) ASSERT_TRUE(same(z.memory[i], before[i])) << "written between the outputs";
@@ -113,12 +115,15 @@ TYPED_TEST(Convolution, AgreesWithItsDefinition)
                 }
 }
 
-// Filters large enough for transforms, of which every second number from the second one on is taken, and stored backwards.
+// Filters large enough for transforms, of which every second number from the second one on is taken, and stored
+// backwards.
 TYPED_TEST(Convolution, LargeFilters)
 {
-    const int nx[][3] = {{40, 21, 1}, {12, 9, 10}}, ny[][3] = {{35, 30, 1}, {11, 10, 9}}, nz[][3] = {{37, 50, 1}, {11, 18, 18}};
+    const int nx[][3] = {{40, 21, 1}, {12, 9, 10}}, ny[][3] = {{35, 30, 1}, {11, 10, 9}};
+    const int nz[][3] = {{37, 50, 1}, {11, 18, 18}};
     for (int a = 0; a < 2; a++) {
-        const auto x = numbers<TypeParam>(nx[a][0] * nx[a][1] * nx[a][2]), y = numbers<TypeParam>(ny[a][0] * ny[a][1] * ny[a][2]);
+        const auto x = numbers<TypeParam>(nx[a][0] * nx[a][1] * nx[a][2]);
+        const auto y = numbers<TypeParam>(ny[a][0] * ny[a][1] * ny[a][2]);
         const int start[] = {2 - nx[a][0], 1 - nx[a][1], 1 - nx[a][2]}, decimation[] = {2, 1, 1};
         const int xstride[] = {1, -nx[a][0], nx[a][0] * nx[a][1]}, zstride[] = {-1, nz[a][0], nz[a][0] * nz[a][1]};
         std::vector<TypeParam> z[2];
@@ -137,10 +142,38 @@ TYPED_TEST(Convolution, LargeFilters)
     }
 }
 
-// The order in which a direct correlation adds its products, in plain loops. N is the arithmetic; neighbours of a row of y
-// lie `step` apart. A line is an array with one row.
+// Outputs that skip some are the same numbers, also where a picture is larger than the tiles that are worked on. Whole
+// numbers make all sums exact.
+TEST(Convolution, Decimation)
+{
+    const int nx[] = {30, 30}, ny[] = {900, 110}, all[] = {871, 81}, nz[] = {436, 27};
+    const int start[] = {0, 0}, decimation[] = {2, 3};
+    std::vector<double> x(900), y(900 * 110);
+    for (auto* v : {&x, &y})
+        for (double& t : *v) t = random_below(9) - 4;
+    const auto correlate = [&](int mode, const int* nz, const int* step) {
+        std::vector<double> z(nz[0] * nz[1]);
+        Handle h;
+        zqr_conv_r7v_newtask(&h.task, CONV_CORRELATION, 0, mode, CONV_REAL, CONV_DOUBLE, 2, nx, ny, nz);
+        zqr_conv_r7v_edittask(h.task, CONV_START, start);
+        if (step) zqr_conv_r7v_edittask(h.task, CONV_DECIMATION, step);
+        EXPECT_EQ(0, zqr_conv_r7v_exec(h.task, &x[0], nullptr, &y[0], nullptr, &z[0], nullptr));
+        return z;
+    };
+    const auto full = correlate(CONV_DIRECT, all, nullptr);
+    for (const int mode : {CONV_AUTO, CONV_DIRECT}) {
+        const auto z = correlate(mode, nz, decimation);
+        for (int j = 0; j < nz[1]; j++)
+            for (int i = 0; i < nz[0]; i++)
+                ASSERT_EQ(z[i + j * nz[0]], full[2 * i + 3 * j * all[0]]) << "mode " << mode << " at " << i << " " << j;
+    }
+}
+
+// The order in which a direct correlation adds its products, in plain loops. N is the arithmetic; neighbours of a row
+// of y lie `step` apart. A line is an array with one row.
 template <class N, class E>
-std::vector<E> in_order(int rank, const E* x, const int* nx, const E* y, const int* ny, int step, const int* nz, const int* start)
+std::vector<E> in_order(int rank, const E* x, const int* nx, const E* y, const int* ny, int step, const int* nz,
+                        const int* start)
 {
     struct Range { int at, from, end; };  // where tap 0 stands, and the taps that meet y
     const auto reach = [&](int d, int i) {
@@ -151,7 +184,8 @@ std::vector<E> in_order(int rank, const E* x, const int* nx, const E* y, const i
         const int n = taps[0].end - taps[0].from;
         N total = {};
         for (int r = taps[1].from; r < taps[1].end; r++) {
-            const E *a = x + r * nx[0] + taps[0].from, *b = y + (taps[1].at + r) * ny[0] + (taps[0].at + taps[0].from) * step;
+            const E* a = x + r * nx[0] + taps[0].from;
+            const E* b = y + (taps[1].at + r) * ny[0] + (taps[0].at + taps[0].from) * step;
             int i = 0;
             if (n >= lanes) {
                 N lane[4] = {total};
@@ -186,9 +220,11 @@ template <class N, class E> void check_order()
 {
     struct Case { int rank, nx[2], ny[2], nz[2], start[2], step; };
     const Case cases[] = {
-        {1, {9, 1}, {40, 1}, {48, 1}, {-8, 0}, 1}, {1, {8, 1}, {20, 1}, {20, 1}, {-3, 0}, 1}, {1, {30, 1}, {7, 1}, {36, 1}, {-29, 0}, 1},
+        {1, {9, 1}, {40, 1}, {48, 1}, {-8, 0}, 1}, {1, {8, 1}, {20, 1}, {20, 1}, {-3, 0}, 1},
+        {1, {30, 1}, {7, 1}, {36, 1}, {-29, 0}, 1},
         {1, {9, 1}, {100, 1}, {9, 1}, {-2, 0}, 2},  // so few outputs that y is not copied first
-        {2, {3, 5}, {30, 20}, {32, 24}, {-2, -4}, 1}, {2, {6, 2}, {9, 12}, {14, 13}, {-5, -1}, 1}, {2, {5, 5}, {16, 11}, {20, 15}, {-4, -4}, 2},
+        {2, {3, 5}, {30, 20}, {32, 24}, {-2, -4}, 1}, {2, {6, 2}, {9, 12}, {14, 13}, {-5, -1}, 1},
+        {2, {5, 5}, {16, 11}, {20, 15}, {-4, -4}, 2}, {2, {24, 21}, {4, 3}, {27, 23}, {-23, -20}, 1},
     };
     for (const Case& c : cases) {
         const auto x = numbers<E>(c.nx[0] * c.nx[1]), y = numbers<E>(c.ny[0] * (c.ny[1] + 1));
@@ -201,7 +237,8 @@ template <class N, class E> void check_order()
         zqr_conv_r7v_edittask(h.task, CONV_START, c.start);
         ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &x[0], nullptr, &y[0], ystride, &z[0], nullptr));
         const auto expected = in_order<N>(c.rank, &x[0], c.nx, &y[0], c.ny, c.step, c.nz, c.start);
-        for (size_t i = 0; i < z.size(); i++) ASSERT_TRUE(same(z[i], expected[i])) << "case " << &c - cases << " output " << i;
+        for (size_t i = 0; i < z.size(); i++)
+            ASSERT_TRUE(same(z[i], expected[i])) << "case " << &c - cases << " output " << i;
     }
 }
 
@@ -247,11 +284,13 @@ TEST(Task, RefusesAndRemembers)
             std::fill(start, start + 8, c.start), std::fill(decimation, decimation + 8, c.decimation);
             std::fill(zstride, zstride + 8, c.zstride);
             Handle h;
-            ASSERT_EQ(0, zqr_conv_r7v_newtask(&h.task, CONV_CONVOLUTION, 0, mode, CONV_REAL, CONV_DOUBLE, c.rank, nx, ny, nz));
+            ASSERT_EQ(0, zqr_conv_r7v_newtask(&h.task, CONV_CONVOLUTION, 0, mode, CONV_REAL, CONV_DOUBLE, c.rank, nx,
+                                              ny, nz));
             zqr_conv_r7v_edittask(h.task, CONV_START, start);
             zqr_conv_r7v_edittask(h.task, CONV_DECIMATION, decimation);
             const auto run = [&] {
-                return zqr_conv_r7v_exec(h.task, c.has_x ? x : nullptr, nullptr, c.has_y ? y : nullptr, nullptr, z, zstride);
+                return zqr_conv_r7v_exec(h.task, c.has_x ? x : nullptr, nullptr, c.has_y ? y : nullptr, nullptr, z,
+                                         zstride);
             };
             EXPECT_EQ(run(), c.status) << &c - cases << " mode " << mode;
             EXPECT_EQ(zqr_conv_r7v_ccgetstatus(h.task), c.status);
@@ -270,7 +309,8 @@ TEST(Task, CopiesStandAlone)
     const double x[] = {3, 2, 1}, y[] = {1, 1, 1};
     double z[5] = {};
     void *task, *copy;
-    ASSERT_EQ(0, zqr_conv_r7v_newtaskx(&task, CONV_CONVOLUTION, 0, CONV_AUTO, CONV_REAL, CONV_DOUBLE, 1, &n, &n, &nz, x, &step));
+    ASSERT_EQ(0, zqr_conv_r7v_newtaskx(&task, CONV_CONVOLUTION, 0, CONV_AUTO, CONV_REAL, CONV_DOUBLE, 1, &n, &n, &nz, x,
+                                       &step));
     ASSERT_EQ(0, zqr_conv_r7v_copytask(&copy, task));
     EXPECT_EQ(0, zqr_conv_r7v_deletetask(&task));
     EXPECT_EQ(task, nullptr);
