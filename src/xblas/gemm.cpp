@@ -18,7 +18,7 @@ template <class Y, class A, class X>
 void multiply(const Member& member, Y alpha, Y beta, const Layout& layout, const A* a, int m, int n, int k,
               Matrix<const X> b, bool conjugated_b, Matrix<Y> c)
 {
-    const auto to = usual_update(alpha, beta, true);
+    const auto to = usual_update(alpha, beta, ZeroBeta::multiplies);
     if (to.leaves_y()) return;
     for (int j = 0; j < n; j++)
         update(member.prec, to, c.column(j, m), m, Product<A, X>{layout, a, b.column(j, k), k, conjugated_b});
@@ -37,6 +37,10 @@ void gemm(const Member& member, Order order, int transa, int transb, int m, int 
     if (lda < (columns == plain_a ? m : k)) return member.reject(9, lda);
     if (ldb < (columns == plain_b ? k : n)) return member.reject(11, ldb);
     if (!m || !n || !k) return;
+    // Rows are summed side by side: a C with few of them is taken for its transpose, stored the other way.
+    if (m <= 4 && 2 * m < n)
+        return gemm<Y, X, A>(member, columns ? by_rows : by_columns, transb, transa, n, m, k, alpha, b, ldb, a, lda,
+                             beta, c, ldc);
     const Layout layout = general(full(lda), columns == plain_a, transa == blas_conj_trans);
     multiply<Y, A, X>(member, value(alpha), value(beta), layout, a, m, n, k, {b, ldb, columns == plain_b},
                       transb == blas_conj_trans, {c, ldc, columns});

@@ -42,8 +42,8 @@ template <class Y> Update<Y> gemv_update(Y alpha, Y beta, int parts)
 {
     Update<Y> to{alpha, beta};
     to.summed = alpha != 0;
-    to.added = beta != 0;
-    to.times_one = parts == 1 && to.added;
+    to.reads_y = beta != 0;
+    to.times_one = parts == 1 && beta != 0;
     return to;
 }
 
@@ -133,12 +133,15 @@ void ge_sum_mv(const Member& named, Order order, int m, int n, Scalar<Y> alpha_a
     const Y alpha = value(alpha_at), beta = value(beta_at);
     const auto ax = General(full(lda), order, blas_no_trans, m, n).with(a, x, incx);
     const auto bx = General(full(ldb), order, blas_no_trans, m, n).with(b, x, incx);
-    Update<Y> to{alpha == 0 ? beta : alpha, 0, beta};
-    to.summed = to.alpha != 0;
-    to.times_one = to.added = false;
-    if (alpha == 0) update(member.prec, to, {y, m, incy}, m, bx);
-    else if (beta == 0) update(member.prec, to, {y, m, incy}, m, ax);
-    else update(member.prec, to, {y, m, incy}, m, ax, bx);
+    const auto form = [&](Y factor, Y second_factor, const auto&... products) {
+        Update<Y> to{factor, 0, second_factor};
+        to.summed = factor != 0;
+        to.times_one = to.reads_y = false;
+        update(member.prec, to, {y, m, incy}, m, products...);
+    };
+    if (alpha != 0 && beta != 0) form(alpha, beta, ax, bx);
+    else if (beta != 0) form(beta, 0, bx);
+    else form(alpha, 0, ax);
 }
 
 ZQR_XBLAS_ALL(EXPORT, gemv, ordered)

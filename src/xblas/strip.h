@@ -58,7 +58,7 @@ template <class A> class Strip {
     {
         const int left = group * width, right = std::min(columns, left + width);
         for (int k = top(left), end = bottom(right - 1); k < end; k++) {
-            const int i = first + k;
+            const int i = first + k;  // of which the part below the diagonal, the one above it or both lie by rows
             const int from = std::max(left, layout.below.by_columns ? i : i - layout.before);
             const int to = std::min(right, layout.above.by_columns ? i : i + layout.after + 1);
             const A* row = a + layout.line(i);
@@ -85,8 +85,9 @@ public:
             if (!adjacent && loaded != j / width) load(j / width);
             const int from = top(j), to = bottom(j), split = one_side ? to : std::clamp(j - first + 1, from, to);
             const int last = next(j, most - 1), low = std::min(j, last), high = std::max(j, last);
-            if (most > 1 && most <= rest && low / width == high / width && top(high) == 0 && bottom(low) == rows
-                && (one_side || high < first || low >= first + rows)) {
+            const bool in_one_group = low / width == high / width, met_by_all = !top(high) && bottom(low) == rows;
+            const bool off_diagonal = one_side || high < first || low >= first + rows;
+            if (most > 1 && most <= rest && in_one_group && met_by_all && off_diagonal) {
                 step(std::integral_constant<int, most>(), j, from, split, to);
                 rest -= most;
             } else {

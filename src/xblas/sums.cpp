@@ -53,13 +53,13 @@ void Update<Y>::finish(Vector<Y> y, int first, int rows, const Rows<T>&... sums)
     for (int k = 0; k < rows; k++) {
         Y& to = y[first + k];
         const Total t = total(sums.get(k)...);
-        to = rounded<Y>(added ? t + times<S>(to, beta) : t);
+        to = rounded<Y>(reads_y ? t + times<S>(to, beta) : t);
     }
 }
 
 template <class Y> template <class S> void Update<Y>::without_sums(Vector<Y> y, int rows) const
 {
-    for (int i = 0; i < rows; i++) y[i] = added ? rounded<Y>(times<S>(y[i], beta)) : Y(0);
+    for (int i = 0; i < rows; i++) y[i] = reads_y ? rounded<Y>(times<S>(y[i], beta)) : Y(0);
 }
 
 #define PRODUCT(S, A, X) template Rows<Sum<S, A, X>> Product<A, X>::sums<S>(int, int) const;

@@ -27,12 +27,12 @@ template <class A, class X> struct Product {
 };
 
 // What becomes of y. The families differ in what they leave out for an alpha or a beta of 0 or 1, which shows where
-// there are infinities, NaNs and signed zeros.
+// there are infinities, NaNs and signed zeros. By itself an update leaves out nothing.
 template <class Y> struct Update {
     Y alpha, beta, second_alpha = alpha;  // of two sums the second may have a factor of its own
     bool summed = true;                   // A and x are read
     bool times_one = true;                // an alpha of 1 multiplies like any other
-    bool added = true;                    // y is read, and multiplied by beta
+    bool reads_y = true;                  // beta y is added
     bool joined = false;                  // two sums are added before alpha multiplies them, not after
     bool upward = false;                  // the last rows come first: y may be the x that the others still need
 
@@ -43,13 +43,15 @@ template <class Y> struct Update {
     template <class S> void without_sums(Vector<Y> y, int rows) const;
 };
 
-// What most families do. With a beta of 0 some of them still read y, unless alpha is 1.
-template <class Y> Update<Y> usual_update(Y alpha, Y beta, bool reads_y)
+// What most families do: neither an alpha of 0 nor one of 1 multiplies. A beta of 0 multiplies y where nothing else is
+// added to it, and in some families unless alpha is 1.
+enum class ZeroBeta { multiplies, clears };
+template <class Y> Update<Y> usual_update(Y alpha, Y beta, ZeroBeta zero)
 {
     Update<Y> to{alpha, beta};
     to.summed = alpha != 0;
     to.times_one = false;
-    to.added = beta != 0 || !to.summed || (alpha != 1 && reads_y);
+    to.reads_y = beta != 0 || alpha == 0 || (alpha != 1 && zero == ZeroBeta::multiplies);
     return to;
 }
 

@@ -31,7 +31,7 @@ void symv(const Member& named, Order order, int uplo, int n, Scalar<Y> alpha, co
     const Member member = hermitian ? named.renamed() : named;
     if (!member.known_precision()) return hermitian ? member.reject(12, member.prec) : void();
     if (n < 1) return;
-    const auto to = usual_update(value(alpha), value(beta), true);
+    const auto to = usual_update(value(alpha), value(beta), ZeroBeta::multiplies);
     if (to.leaves_y()) return;
     if (hermitian && !accepts(member, order, uplo)) return;
     if (lda < n) return member.reject(3, n);
@@ -63,7 +63,7 @@ void spmv(const Member& member, Order order, int uplo, int n, Scalar<Y> alpha, c
           Scalar<Y> beta, Y* y, int incy)
 {
     if (!member.known_precision() || n < 1) return;
-    const auto to = usual_update(value(alpha), value(beta), false);
+    const auto to = usual_update(value(alpha), value(beta), ZeroBeta::clears);
     if (to.leaves_y() || !accepts(member, order, uplo)) return;
     if (!incx) return member.reject(7, incx);
     if (!incy) return member.reject(10, incy);
@@ -79,7 +79,7 @@ void sbmv(const Member& named, Order order, int uplo, int n, int k, Scalar<Y> al
     const Member member = hermitian ? named.renamed() : named;
     if (!member.known_precision()) return member.reject(13, member.prec);
     if (n < 1) return;
-    const auto to = usual_update(value(alpha), value(beta), hermitian);
+    const auto to = usual_update(value(alpha), value(beta), hermitian ? ZeroBeta::multiplies : ZeroBeta::clears);
     if (to.leaves_y() || !accepts(member, order, uplo)) return;
     if (k < 0 || k > n) return member.reject(4, k);
     if (lda <= k) return member.reject(7, lda);

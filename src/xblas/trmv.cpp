@@ -18,8 +18,7 @@ void trmv(const Member& member, Order order, int uplo, int trans, int diag, int 
     if (diag == blas_unit_diag) layout.diagonal = Diagonal::unit;
     Update<X> to{value(alpha), 0};
     to.summed = to.alpha != 0;
-    to.times_one = false;
-    to.added = false;
+    to.times_one = to.reads_y = false;
     to.upward = !upper;
     update(member.prec, to, {x, n, incx}, n, Product<T, X>{layout, t, {x, n, incx}, n});
 }
@@ -36,7 +35,7 @@ void tpmv(const Member& member, Order order, int uplo, int trans, int diag, int 
     layout.backward = upper == layout.above.by_columns;
     if (diag == blas_unit_diag) layout.diagonal = Diagonal::one;
     Update<X> to{value(alpha), 0};
-    to.added = false;
+    to.reads_y = false;
     to.upward = !upper;
     update(member.prec, to, {x, n, incx}, n, Product<T, X>{layout, tp, {x, n, incx}, n});
 }

@@ -90,7 +90,8 @@ template <class X, class T> struct System {
                     solved.put(j, y);
                     x[j] = rounded<X>(y);
                 }
-                (layout.backward ? to : from) = layout.backward ? std::min(to, k) : std::max(from, k + 1);
+                if (layout.backward) to = std::min(to, k);
+                else from = std::max(from, k + 1);
                 const auto value = [&](int j) ZQR_LAMBDA { return solved.get(j); };
                 strip.template add<S, true, 1>(layout.above, j, from, to, value, rows);
             });

@@ -193,10 +193,12 @@ TEST_F(Untouched, NothingIsReadForAnEmptyVector)
 {
     EXPECT_REPORT("", BLAS_zaxpby_x(0, nullptr, nullptr, 1, nullptr, nullptr, 1, 214));
     EXPECT_REPORT("", BLAS_zsymv_x(columns, 121, 0, nullptr, nullptr, 1, nullptr, 1, nullptr, nullptr, 1, 214));
-    EXPECT_REPORT("", BLAS_zhemv2_x(columns, 121, 0, nullptr, nullptr, 1, nullptr, nullptr, 1, nullptr, nullptr, 1, 212));
+    EXPECT_REPORT("",
+                  BLAS_zhemv2_x(columns, 121, 0, nullptr, nullptr, 1, nullptr, nullptr, 1, nullptr, nullptr, 1, 212));
     EXPECT_REPORT("", BLAS_zhpmv_x(columns, 121, 0, nullptr, nullptr, nullptr, 1, nullptr, nullptr, 1, 214));
     EXPECT_REPORT("", BLAS_zhbmv_x(columns, 121, 0, 0, nullptr, nullptr, 1, nullptr, 1, nullptr, nullptr, 1, 214));
-    EXPECT_REPORT("", BLAS_zgemm_x(columns, 111, 111, 0, 1, 1, nullptr, nullptr, 1, nullptr, 1, nullptr, nullptr, 1, 214));
+    EXPECT_REPORT("",
+                  BLAS_zgemm_x(columns, 111, 111, 0, 1, 1, nullptr, nullptr, 1, nullptr, 1, nullptr, nullptr, 1, 214));
 }
 
 // Codes that are not checked stand for others.

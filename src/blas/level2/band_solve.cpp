@@ -84,7 +84,8 @@ template <class T> void tbsv_by_vectors(const Options& how, int n, int k, Full<c
 // The vector routines win for middle sizes.
 template <class T> void complex_tbsv(const Options& how, int n, int k, Full<const T> column, T* x, int inc)
 {
-    const bool by_vectors = sizeof(T) == 16 ? n >= 64 && n <= 700 : n >= (how.plain ? 500 : 200) && (n < 1500 || k <= 500);
+    const bool by_vectors = sizeof(T) == 16 ? n >= 64 && n <= 700
+                                            : n >= (how.plain ? 500 : 200) && (n < 1500 || k <= 500);
     (by_vectors ? tbsv_by_vectors<T> : tbsv<T>)(how, n, k, column, x, inc);
 }
 

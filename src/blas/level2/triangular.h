@@ -25,8 +25,8 @@ template <class Run> ZQR_INLINE void choose(bool upper, bool contiguous, Run run
     else contiguous ? run(no, yes) : run(no, no);
 }
 
-// Calls step(width, j) for blocks of n columns, from the first or from the last on. Columns that fill no group go singly,
-// before or after the others.
+// Calls step(width, j) for blocks of n columns, from the first or from the last on. Columns that fill no group go
+// singly, before or after the others.
 enum class Odd { first, last };
 template <int width, int group = width, class Step> ZQR_INLINE void walk(int n, bool forward, Odd odd, Step step)
 {

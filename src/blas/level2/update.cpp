@@ -130,40 +130,51 @@ void rank_one(const Triangle& part, Real<T> alpha, const T* x, int incx, Column 
     }
 }
 
-// A += alpha x y^H + conj(alpha) y x^H. With `in_pairs` the columns' roundings are those of an update that takes two
-// columns at a time and treats the one element they don't share by itself.
+// A += alpha x y^H + conj(alpha) y x^H. `in_pairs` is for real numbers.
 template <class T, class Column>
 void rank_two(const Triangle& part, T alpha, const T* x, int incx, const T* y, int incy, Column column, bool in_pairs)
 {
     x = start(x, part.n + part.outside, incx);
     y = start(y, part.n + part.outside, incy);
-    const bool unit = incx == 1 && incy == 1;
     const Pack<T> factor = all(alpha), conjugate = mirror<T>(1);
     const auto active = [&](int j) {
         const int d = part.diagonal(j);
         return !(x[d * incx] == 0 && y[d * incy] == 0);
     };
-    for (int j = 0; j < part.n; j++) {
+    // Adds the two terms to each other first, or one after the other to A; on the diagonal that may differ.
+    const auto update = [&](int j, bool terms_first, bool diagonal_terms_first) {
         const int d = part.diagonal(j), from = part.from(j);
         T* a = column(j);
         if (!active(j)) {
             a[d] = diagonal(a[d]);
-            continue;
+            return;
         }
         const Pack<T> xj = all(x[d * incx]), yj = all(y[d * incy]), own = load1(a + d);
         const Pack<T> t = conj(yj) * factor, u = {(xj * factor).v * conjugate.v};
-        const bool last = (j | 1) == part.n, paired = in_pairs && unit && !last && active(j ^ 1);
-        const bool terms_first = !unit || paired, left_out = paired && part.upper == (j % 2 == 1);
-        const bool sum_first = !is_complex<T> && terms_first && !left_out;
-        const Pack<T> sum = sum_first ? (xj * t + yj * u) + own : (xj * t + own) + yj * u;
-        a[d] = diagonal(sum.first());
-        if constexpr (!is_complex<T>) {
-            // The last lower column takes both terms at once, unless their product leaves the range on its way.
-            const T twice = 2 * xj.first() * yj.first();
-            if (in_pairs && unit && last && !part.upper && std::isnormal(twice)) a[d] = twice * alpha + own.first();
-        }
+        a[d] = diagonal((diagonal_terms_first ? (xj * t + yj * u) + own : (xj * t + own) + yj * u).first());
         update_column(part.to(j) - from, a + from, column(j + 1) - column(j), x + from * incx, incx, t,
             y + from * incy, incy, u, terms_first);
+    };
+    const bool unit = incx == 1 && incy == 1;
+    if (!in_pairs || !unit) {
+        for (int j = 0; j < part.n; j++) update(j, !unit, !unit && !is_complex<T>);
+        return;
+    }
+    // The roundings of an update that takes two columns at a time and treats the one element they don't share by itself.
+    int j = 0;
+    for (; j + 1 < part.n; j += 2) {
+        const bool pair = active(j) && active(j + 1);
+        update(j, pair, pair && part.upper);
+        update(j + 1, pair, pair && !part.upper);
+    }
+    if (j == part.n) return;
+    T& last = column(j)[part.diagonal(j)];
+    const T own = last;
+    update(j, false, false);
+    if constexpr (!is_complex<T>) {
+        // The last lower column takes both terms at once, unless their product leaves the range on its way.
+        const T twice = 2 * x[j] * y[j];
+        if (!part.upper && std::isnormal(twice)) last = twice * alpha + own;
     }
 }
 

@@ -35,8 +35,8 @@ template <class T> void check(Routine* routine, bool solve, const Shape& shape)
         bool right = x.surroundings_kept();
         for (int i = 0; i < shape.n; i++) right &= near(x[i], want[i], (solve ? 40 : 4) + shape.n);
         ASSERT_TRUE(right) << "type of " << sizeof(T) << " bytes, " << (solve ? "solve " : "product ") << shape.uplo
-                           << shape.trans << shape.diag << " form " << shape.form << " n " << shape.n << " k " << shape.k
-                           << " increment " << inc;
+                           << shape.trans << shape.diag << " form " << shape.form << " n " << shape.n << " k "
+                           << shape.k << " increment " << inc;
     }
 }
 
@@ -47,7 +47,8 @@ template <class T> void check_all(Routine* routine, bool solve, Storage::Form fo
             for (char diag : {'N', 'U'}) {
                 for (int n : sizes) {
                     for (int k : {0, 1, 2, 5, n - 1, n + 2}) {
-                        if (k >= 0 && (k == 0 || form == Storage::band)) check<T>(routine, solve, {form, uplo, trans, diag, n, k});
+                        if (k >= 0 && (k == 0 || form == Storage::band))
+                            check<T>(routine, solve, {form, uplo, trans, diag, n, k});
                     }
                 }
             }

@@ -27,7 +27,8 @@ template <class T, class Term> T evaluate(const char*& text, Term term)
 struct Case {
     Shape shape;
     int inc, shift_a, shift_x, element;
-    const char* sum;  // of the products with the elements of x named, counted from 1; 'B' is a right-hand side, '0' is 0
+    // Of the products with the elements of x named, counted from 1; 'B' is a right-hand side, '0' is 0.
+    const char* sum;
 };
 
 template <class T> void check(Routine* routine, bool solve, std::initializer_list<Case> cases)
@@ -48,9 +49,9 @@ template <class T> void check(Routine* routine, bool solve, std::initializer_lis
                 const T xj = solve ? x[j] : given[j];
                 return i == j && c.shape.diag != 'N' ? xj : a(i, j) * xj;
             });
-            ASSERT_TRUE(x[i] == want) << "type of " << sizeof(T) << " bytes, form " << c.shape.form << ' ' << c.shape.uplo
-                                      << c.shape.trans << c.shape.diag << " increment " << c.inc << ", element " << c.element
-                                      << " is not " << c.sum;
+            ASSERT_TRUE(x[i] == want) << "type of " << sizeof(T) << " bytes, form " << c.shape.form << ' '
+                                      << c.shape.uplo << c.shape.trans << c.shape.diag << " increment " << c.inc
+                                      << ", element " << c.element << " is not " << c.sum;
         }
     }
 }
@@ -100,7 +101,8 @@ TEST(TriangularOrders, PackedProducts)
         {{packed, 'L', 'T', 'N', 13}, -1, 0, 0, 4, "(4+5+6+7+8+a)+(9+b)+c+d"},
     });
     check<Cx<float>>(zqr_blas_r7v_ctpmv, false, {
-        {{packed, 'U', 'N', 'N', 4}, 1, 0, 0, 1, "1+(2+3+4)"}, {{packed, 'U', 'N', 'N', 7}, 2, 0, 0, 1, "(3+4)+(1+2)+5+6+7"},
+        {{packed, 'U', 'N', 'N', 4}, 1, 0, 0, 1, "1+(2+3+4)"},
+        {{packed, 'U', 'N', 'N', 7}, 2, 0, 0, 1, "(3+4)+(1+2)+5+6+7"},
         {{packed, 'L', 'N', 'N', 5}, 1, 0, 0, 5, "2+3+4+5+1"},
         {{packed, 'U', 'T', 'N', 8}, 2, 0, 0, 8, "(5+6+7+8+4+2)+(3+1)"},
         {{packed, 'U', 'T', 'N', 8}, 2, 0, 0, 5, "(5+4+2)+(3+1)"},
@@ -115,7 +117,8 @@ TEST(TriangularOrders, PackedProducts)
         {{packed, 'L', 'T', 'N', 12}, 1, 0, 0, 1, "(1+2+3+4+5+6+8+a)+(7+9+b)+c"},
     });
     check<Cx<double>>(zqr_blas_r7v_ztpmv, false, {
-        {{packed, 'U', 'N', 'N', 8}, 1, 0, 0, 1, "5+6+7+8+(2+3+4+1)"}, {{packed, 'U', 'N', 'N', 5}, 2, 0, 0, 1, "1+2+3+4+5"},
+        {{packed, 'U', 'N', 'N', 8}, 1, 0, 0, 1, "5+6+7+8+(2+3+4+1)"},
+        {{packed, 'U', 'N', 'N', 5}, 2, 0, 0, 1, "1+2+3+4+5"},
         {{packed, 'L', 'N', 'N', 4}, 1, 0, 0, 4, "2+3+4+1"}, {{packed, 'L', 'N', 'U', 4}, 1, 0, 0, 4, "2+3+1+4"},
         {{packed, 'L', 'N', 'N', 4}, 2, 0, 0, 4, "1+2+3+4"}, {{packed, 'U', 'T', 'U', 4}, 1, 0, 0, 4, "4+2+3+1"},
     });
@@ -134,12 +137,15 @@ TEST(TriangularOrders, BandProducts)
     check<float>(zqr_blas_r7v_stbmv, false, {{{band, 'U', 'T', 'N', 14, 8}, 2, 0, 0, 14, "e+d+c+b+a+9+8+7+6"}});
     check<Cx<float>>(zqr_blas_r7v_ctbmv_f, false, {
         {{band, 'L', 'T', 'N', 8, 7}, 2, 0, 0, 1, "(1+(2+3))+(4+5)+(6+7)+8"},
-        {{band, 'L', 'T', 'N', 9, 4, 5}, 1, 0, 0, 1, "(1+2+4)+(3+5)"}, {{band, 'L', 'T', 'N', 9, 4, 6}, 1, 0, 0, 1, "1+2+3+4+5"},
-        {{band, 'U', 'C', 'N', 9, 4, 6}, 1, 0, 0, 9, "(9+5+7)+(6+8)"}, {{band, 'U', 'C', 'N', 9, 4, 5}, 1, 0, 0, 9, "9+5+6+7+8"},
+        {{band, 'L', 'T', 'N', 9, 4, 5}, 1, 0, 0, 1, "(1+2+4)+(3+5)"},
+        {{band, 'L', 'T', 'N', 9, 4, 6}, 1, 0, 0, 1, "1+2+3+4+5"},
+        {{band, 'U', 'C', 'N', 9, 4, 6}, 1, 0, 0, 9, "(9+5+7)+(6+8)"},
+        {{band, 'U', 'C', 'N', 9, 4, 5}, 1, 0, 0, 9, "9+5+6+7+8"},
         {{band, 'L', 'N', 'N', 9, 3}, 1, 0, 0, 5, "5+3+4+2"},
     });
     check<Cx<double>>(zqr_blas_r7v_ztbmv_f, false, {
-        {{band, 'L', 'T', 'N', 8, 7}, -1, 0, 0, 1, "1+(2+3)+(4+5)+(6+7)+8"}, {{band, 'U', 'T', 'N', 8, 7}, 1, 0, 0, 8, "8+1+2+3+4+5+6+7"},
+        {{band, 'L', 'T', 'N', 8, 7}, -1, 0, 0, 1, "1+(2+3)+(4+5)+(6+7)+8"},
+        {{band, 'U', 'T', 'N', 8, 7}, 1, 0, 0, 8, "8+1+2+3+4+5+6+7"},
     });
 }
 
@@ -147,29 +153,36 @@ TEST(TriangularOrders, Solves)
 {
     check<double>(zqr_blas_r7v_xdtrsv, true, {
         {{full, 'U', 'T', 'U', 5}, 1, 0, 0, 5, "(B-1-3)+(0-2-4)"}, {{full, 'U', 'T', 'U', 5}, 1, 0, 8, 5, "B-1-2-3-4"},
-        {{full, 'U', 'T', 'U', 6, 0, 8}, 1, 0, 0, 6, "(B-1-3)+(0-2-4)-5"}, {{full, 'U', 'T', 'U', 6, 0, 7}, 1, 0, 0, 6, "B-1-2-3-4-5"},
-        {{full, 'L', 'T', 'U', 6}, 1, 0, 0, 1, "(B-6-4)+(0-5-3)-2"}, {{full, 'L', 'T', 'U', 7}, 2, 0, 0, 2, "(B-7-5)+(0-6-4)-3"},
+        {{full, 'U', 'T', 'U', 6, 0, 8}, 1, 0, 0, 6, "(B-1-3)+(0-2-4)-5"},
+        {{full, 'U', 'T', 'U', 6, 0, 7}, 1, 0, 0, 6, "B-1-2-3-4-5"},
+        {{full, 'L', 'T', 'U', 6}, 1, 0, 0, 1, "(B-6-4)+(0-5-3)-2"},
+        {{full, 'L', 'T', 'U', 7}, 2, 0, 0, 2, "(B-7-5)+(0-6-4)-3"},
         {{full, 'L', 'T', 'U', 5}, 1, 0, 8, 1, "(B-2-4)+(0-3-5)"}, {{full, 'L', 'T', 'U', 5}, 1, 0, 0, 1, "B-2-3-4-5"},
-        {{full, 'U', 'N', 'U', 5}, 1, 0, 0, 1, "B-5-4-3-2"}, {{full, 'L', 'N', 'U', 9}, 1, 0, 0, 9, "B-1-2-3-4-5-6-7-8"},
+        {{full, 'U', 'N', 'U', 5}, 1, 0, 0, 1, "B-5-4-3-2"},
+        {{full, 'L', 'N', 'U', 9}, 1, 0, 0, 9, "B-1-2-3-4-5-6-7-8"},
     });
     check<float>(zqr_blas_r7v_strsv, true, {{{full, 'L', 'T', 'U', 8}, 1, 0, 0, 2, "B-8-7-6-5-4-3"}});
     check<Cx<double>>(zqr_blas_r7v_ztrsv, true, {{{full, 'U', 'N', 'U', 5}, 1, 0, 0, 1, "B-2-3-4-5"}});
     check<double>(zqr_blas_r7v_dtpsv, true, {
-        {{packed, 'L', 'T', 'U', 8}, 1, 0, 0, 4, "(B-8-6)+(0-7-5)"}, {{packed, 'U', 'N', 'U', 5}, 2, 0, 0, 1, "B-2-3-4-5"},
+        {{packed, 'L', 'T', 'U', 8}, 1, 0, 0, 4, "(B-8-6)+(0-7-5)"},
+        {{packed, 'U', 'N', 'U', 5}, 2, 0, 0, 1, "B-2-3-4-5"},
     });
     check<float>(zqr_blas_r7v_stpsv, true, {{{packed, 'L', 'T', 'U', 8}, 1, 0, 0, 4, "B-8-7-6-5"}});
     check<Cx<float>>(zqr_blas_r7v_ctpsv, true, {
-        {{packed, 'U', 'C', 'U', 8}, 2, 0, 0, 5, "(B-1-3)+(0-2-4)"}, {{packed, 'U', 'C', 'U', 8}, 2, 8, 0, 5, "B-1-2-3-4"},
+        {{packed, 'U', 'C', 'U', 8}, 2, 0, 0, 5, "(B-1-3)+(0-2-4)"},
+        {{packed, 'U', 'C', 'U', 8}, 2, 8, 0, 5, "B-1-2-3-4"},
     });
     check<Cx<double>>(zqr_blas_r7v_ztpsv, true, {
         {{packed, 'U', 'N', 'U', 5}, 1, 0, 0, 1, "B-2-3-4-5"}, {{packed, 'U', 'N', 'U', 5}, 2, 0, 0, 1, "B-5-4-3-2"},
     });
     check<double>(zqr_blas_r7v_dtbsv, true, {
         {{band, 'L', 'T', 'U', 8, 3}, 1, 0, 0, 5, "(B-8-7)-6"}, {{band, 'L', 'T', 'U', 8, 3}, 1, 0, 0, 4, "B-7-6-5"},
-        {{band, 'U', 'T', 'U', 8, 3, 4}, 1, 0, 0, 4, "B-2-3-1"}, {{band, 'U', 'T', 'U', 9, 5, 6}, 1, 0, 0, 6, "(B-2-4)+(0-3-5)-1"},
+        {{band, 'U', 'T', 'U', 8, 3, 4}, 1, 0, 0, 4, "B-2-3-1"},
+        {{band, 'U', 'T', 'U', 9, 5, 6}, 1, 0, 0, 6, "(B-2-4)+(0-3-5)-1"},
     });
     check<Cx<float>>(zqr_blas_r7v_ctbsv_f, true, {
-        {{band, 'U', 'T', 'U', 9, 5, 6}, 1, 0, 8, 6, "(B-2-4)+(0-3-5)-1"}, {{band, 'U', 'T', 'U', 9, 5, 6}, 1, 0, 0, 6, "B-2-3-4-5-1"},
+        {{band, 'U', 'T', 'U', 9, 5, 6}, 1, 0, 8, 6, "(B-2-4)+(0-3-5)-1"},
+        {{band, 'U', 'T', 'U', 9, 5, 6}, 1, 0, 0, 6, "B-2-3-4-5-1"},
         {{band, 'L', 'N', 'U', 8, 3}, 1, 0, 0, 5, "B-2-3-4"},
     });
 }
