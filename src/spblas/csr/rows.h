@@ -156,13 +156,16 @@ void multiply_rows(int begin, int end, int first_index, const Csr<T>& matrix, Pa
         const int index = i + first_index;
         const Range range = part.row(index);
         Row sum = use.by_row() ? product.start(index, unit) : Row{};
-        const auto add = [&](const Entries<T>& e) ZQR_LAMBDA {
-            sum = product.template add<order>(sum, e.count, [&](auto at, Row& sum) ZQR_LAMBDA {
-                add_product(sum, x, at, e.columns, product.entry(x.factors(at, e.values), use.row == Uses::conjugated));
-            });
-        };
-        if constexpr (sums_apart && whole) add(row);
-        if constexpr (sums_apart && !whole) runs(row, range, add);
+        if constexpr (sums_apart) {
+            const auto add = [&](const Entries<T>& e) ZQR_LAMBDA {
+                const auto term = [&](auto at, Row& sum) ZQR_LAMBDA {
+                    const Pack<T> entries = product.entry(x.factors(at, e.values), use.row == Uses::conjugated);
+                    add_product(sum, x, at, e.columns, entries);
+                };
+                sum = product.template add<order>(sum, e.count, term);
+            };
+            whole ? add(row) : runs(row, range, add);
+        }
         if constexpr (use.by_column() || !sums_apart) {
             const Row number = use.by_column() ? product.number(x.load(index)) : Row{};
             for (int p = 0; p < row.count; p++) {
