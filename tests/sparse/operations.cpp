@@ -393,9 +393,15 @@ TYPED_TEST(Operations, ReadWhatCallersHave)
             zqr_sparse_set_symgs_hint_i4_r7v(a, SPARSE_PLAIN, SPARSE_SYMMETRIC, SPARSE_LOWER, SPARSE_NON_UNIT, 9);
             prepare_solves(a);
             expect_all(a);
-            change_value(a);
-            ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
-            expect_all(a);
+            // Converting may give the handle arrays of its own.
+            for (bool converts : {false, true}) {
+                change_value(a);
+                sparse_handle* b = nullptr;
+                if (converts) zqr_sparse_convert_csr_i4_r7v(a, SPARSE_TRANSPOSED, &b);
+                const Handle converted(b);
+                ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
+                expect_all(a);
+            }
             if (testing::Test::HasFatalFailure()) return;
         }
     EXPECT_EQ(memory::held, 0);

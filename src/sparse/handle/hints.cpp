@@ -74,23 +74,22 @@ int optimize(sparse_handle* h)
             for (void* array : arrays) zqr_serv_free(array);
         }
     } workspace;
-    // Callers may have changed arrays of their own since.
-    if (!h->owns_arrays) forget_preparations(h);
+    // Callers may have changed the arrays since, their own or those that were exported to them.
+    forget_preparations(h);
     bool transposes = false;
     for (const sparse_hint* hint = h->hints; hint; hint = hint->next) transposes |= hint->operation != SPARSE_PLAIN;
     // Without memory for these, the operations do without.
-    if (transposes && !h->transposed_data)
+    if (transposes)
         h->transposed_data = with_type(h->data_type, [=](auto zero) {
             return arrange<decltype(zero)>(*h, SPARSE_TRANSPOSED, true).release();
         });
-    if (h->memory_hint == SPARSE_OWN_ARRAYS && h->format != SPARSE_COO && !h->extra_data_1 &&
+    if (h->memory_hint == SPARSE_OWN_ARRAYS && h->format != SPARSE_COO &&
         !(h->owns_arrays && ascends(*h->format_data, lines(*h), h->index_base)))
         zqr_sparse_copy_sparse_matrix_i4(h);
     h->state = 4;
-    for (auto* data : {&h->opt_data_1, &h->opt_data_2})
-        if (!*data) *data = new_record<sparse_optimized_data>();
+    for (auto* data : {&h->opt_data_1, &h->opt_data_2}) *data = new_record<sparse_optimized_data>();
     for (sparse_hint* hint = h->hints; hint; hint = hint->next) {
-        if (!hint->done && hint->analyse(h, hint, &workspace.record) == SPARSE_SUCCESS && hint->link_on_success) {
+        if (hint->analyse(h, hint, &workspace.record) == SPARSE_SUCCESS && hint->link_on_success) {
             hint->next_analysed = *hint->list_head;
             *hint->list_head = hint;
         }
