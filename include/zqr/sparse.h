@@ -47,9 +47,9 @@ enum sparse_dense_layout { SPARSE_ROW_MAJOR = 101, SPARSE_COLUMN_MAJOR = 102 };
 /* Whether optimizing may copy the matrix in order to prepare it, or only make the transpose that was announced */
 enum sparse_memory_hint { SPARSE_CALLERS_ARRAYS = 80, SPARSE_OWN_ARRAYS = 81 };
 
-/* ---- Handles. They use the caller's arrays, which must outlive them; indices are not checked. Row i has the entries
-   from starts[i] up to ends[i], both in the index base, in any order, and those in the same place add up. One array of
-   rows + 1 positions serves as starts and, from its second element on, as ends.
+/* ---- Handles. They use the caller's arrays, which must outlive them. Nothing checks whether indices fit the base and
+   the sizes. Row i has the entries from starts[i] up to ends[i], both in the index base, in any order, and those in the
+   same place add up. One array of rows + 1 positions serves as starts and, from its second element on, as ends.
 
    Operations only read a handle, so that threads may share it. What callers change in their arrays counts from the next
    operation on, with an optimized handle from the next optimize on. */

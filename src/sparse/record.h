@@ -97,7 +97,7 @@ struct sparse_handle {
         sparse_coo_data* coo_data;
         sparse_esb_data* esb_format_data;
     };
-    // What optimizing made of them, as A and as its transpose: rows that ascend and hold each place once
+    // What optimizing makes: the transpose, then the matrix itself, in rows that ascend and hold each place once
     sparse_format_data *transposed_data, *extra_data_1, *extra_data_2;
     sparse_esb_data* esb;
     void* buffer;

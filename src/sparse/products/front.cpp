@@ -144,10 +144,10 @@ using Out = sparse_handle**;
 
 } // namespace
 
-#define PRODUCTS(l, T)                                                                                              \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_do_spmm_i4_r7v, of_type<T, spmm, In, In, Out>)                                   \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_spmmd_i4_r7v, of_type<T, spmmd, In, In, int, void*, int>)            \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_do_syrk_i4_r7v, of_type<T, syrk, In, Out>)                                       \
+#define PRODUCTS(l, T)                                                                       \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_do_spmm_i4_r7v, of_type<T, spmm, In, In, Out>)            \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_spmmd_i4_r7v, of_type<T, spmmd, In, In, int, void*, int>) \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_do_syrk_i4_r7v, of_type<T, syrk, In, Out>)                \
     ZQR_EXPORT_AS(zqr_sparse_##l##_do_syrk_2s_i4_r7v, of_type<T, syrk_2s, In, In, int, int, int, Out>)
 ZQR_SDCZ(PRODUCTS)
 ZQR_EXPORT_AS(zqr_sparse_spmm_i4_r7v, of_any_type<spmm, In, Out>)
