@@ -13,10 +13,13 @@
    Each routine has a second name with blas in small letters: it takes all arguments by address, and none for the order,
    since its matrices are stored by columns.
 
-   Most routines multiply the old result by beta even if beta is 0, so it has to hold numbers.
+   Most routines multiply the old result by beta even if beta is 0, so it has to hold numbers. In extra precision
+   numbers from 1.34e300 up become NaN.
 
    Of wrong arguments nothing is computed. The first one is reported to zqr_xblas_r7v_BLAS_error, but symm and hemm say
-   nothing, nor do most routines of an unknown precision. */
+   nothing, nor do most routines of an unknown precision. Sizes, steps and the precision are checked everywhere; codes
+   such as order and trans are not by dot, gemv, gemv2, gemm, symv, symv2 and hemv2, nor are trans and diag by tpmv:
+   there an unknown one counts as one of the others. */
 #pragma once
 #ifdef __cplusplus
 extern "C" {
@@ -88,7 +91,8 @@ void zqr_xblas_r7v_blas_free(void* block);
 #define ZQR_XBLAS_hpmv ZQR_XBLAS_spmv
 #define ZQR_XBLAS_hbmv ZQR_XBLAS_sbmv
 
-/* x = alpha op(T) x and x = alpha inv(op(T)) x for a triangle T of order n in full, packed or band storage */
+/* x = alpha op(T) x and x = alpha inv(op(T)) x for a triangle T of order n in full, packed or band storage. trmv and
+   tbsv report an n of 0. Solves with a c matrix and a z vector are right to about 8 digits in any precision. */
 #define ZQR_XBLAS_trmv(I, S, T, unused, X) \
     I(uplo), I(trans), I(diag), I(n), S(alpha), const T* t, I(ldt), X* x, I(incx)
 #define ZQR_XBLAS_tpmv(I, S, T, unused, X) I(uplo), I(trans), I(diag), I(n), S(alpha), const T* tp, X* x, I(incx)
@@ -96,7 +100,8 @@ void zqr_xblas_r7v_blas_free(void* block);
 #define ZQR_XBLAS_tbsv(I, S, T, unused, X) \
     I(uplo), I(trans), I(diag), I(n), I(k), S(alpha), const T* t, I(ldt), X* x, I(incx)
 
-/* C = alpha op(A) op(B) + beta C; for a symmetric or Hermitian A alpha A B + beta C, or B A from the right side */
+/* C = alpha op(A) op(B) + beta C; for a symmetric or Hermitian A alpha A B + beta C, or B A from the right side. With
+   k = 0 gemm leaves C alone. hemm, unlike hemv, counts the imaginary parts of the diagonal. */
 #define ZQR_XBLAS_gemm(I, S, A, B, C) \
     I(transa), I(transb), I(m), I(n), I(k), S(alpha), const A* a, I(lda), const B* b, I(ldb), S(beta), C* c, I(ldc)
 #define ZQR_XBLAS_symm(I, S, A, B, C) \
@@ -176,6 +181,50 @@ void zqr_xblas_r7v_blas_free(void* block);
                                        ZQR_XBLAS_##prec(ZQR_XBLAS_INT_AT));
 ZQR_XBLAS_FAMILIES(ZQR_XBLAS_DECLARE)
 
+/* The lists of routines stay defined: the library exports them by the same ones. */
+#undef ZQR_XBLAS_dot
+#undef ZQR_XBLAS_sum
+#undef ZQR_XBLAS_axpby
+#undef ZQR_XBLAS_waxpby
+#undef ZQR_XBLAS_gemv
+#undef ZQR_XBLAS_gemv2
+#undef ZQR_XBLAS_gbmv
+#undef ZQR_XBLAS_gbmv2
+#undef ZQR_XBLAS_ge_sum_mv
+#undef ZQR_XBLAS_symv
+#undef ZQR_XBLAS_symv2
+#undef ZQR_XBLAS_spmv
+#undef ZQR_XBLAS_sbmv
+#undef ZQR_XBLAS_hemv
+#undef ZQR_XBLAS_hemv2
+#undef ZQR_XBLAS_hpmv
+#undef ZQR_XBLAS_hbmv
+#undef ZQR_XBLAS_trmv
+#undef ZQR_XBLAS_tpmv
+#undef ZQR_XBLAS_trsv
+#undef ZQR_XBLAS_tbsv
+#undef ZQR_XBLAS_gemm
+#undef ZQR_XBLAS_symm
+#undef ZQR_XBLAS_hemm
+#undef ZQR_XBLAS_INT
+#undef ZQR_XBLAS_INT_AT
+#undef ZQR_XBLAS_TYPE_s
+#undef ZQR_XBLAS_TYPE_d
+#undef ZQR_XBLAS_TYPE_c
+#undef ZQR_XBLAS_TYPE_z
+#undef ZQR_XBLAS_FACTOR_s
+#undef ZQR_XBLAS_FACTOR_d
+#undef ZQR_XBLAS_FACTOR_c
+#undef ZQR_XBLAS_FACTOR_z
+#undef ZQR_XBLAS_FACTOR_AT_s
+#undef ZQR_XBLAS_FACTOR_AT_d
+#undef ZQR_XBLAS_FACTOR_AT_c
+#undef ZQR_XBLAS_FACTOR_AT_z
+#undef ZQR_XBLAS_ordered
+#undef ZQR_XBLAS_unordered
+#undef ZQR_XBLAS_chosen
+#undef ZQR_XBLAS_fixed
+#undef ZQR_XBLAS_DECLARE
 #ifdef __cplusplus
 }
 #endif
