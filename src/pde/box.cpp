@@ -41,7 +41,7 @@ void open(const T* const (&ends)[2 * rank], const int* const (&counts)[rank], co
         }
     }
     ipar[MASK] = ipar[MODES] = 0;
-    std::fill_n(ipar + CONVERTED, OWN_WORDS, 0);
+    std::fill_n(ipar + OWN, OWN_WORDS, 0);
     ipar[ERRORS] = ipar[WARNINGS] = ipar[C_NAMES] = 1;
     par[Q] = *q;
     par[TOLERANCE] = tolerance;
@@ -99,32 +99,25 @@ template <class T> struct Box {
 
     // ---- Faces
 
-    // Calls visit(node, i, j) for all nodes of side number s: i is the place in the side's array, j the neighbour of i
-    // whose value counts as much, which at the ends of the last other axis is the one inside.
+    int nodes(int axis) const { return axis < rank ? ipar[COUNTS + axis] + 1 : 1; }
+    int64_t stride(int axis) const { return axis ? stride(axis - 1) * nodes(axis - 1) : 1; }
+
+    // Calls visit(node, i) for all nodes of side number s, whose values stand in the side's array in this order.
     template <class Visit> void visit(int s, Visit visit) const
     {
-        const int axis = s / 2;
-        int64_t stride[max_rank + 1] = {1};
-        int nodes[max_rank];
-        for (int a = 0; a < max_rank; a++) {
-            nodes[a] = a < rank ? ipar[COUNTS + a] + 1 : 1;
-            stride[a + 1] = stride[a] * nodes[a];
-        }
-        const int u = axis == 0, v = axis == 2 ? 1 : 2;
-        const int ends = rank == 2 ? u : v;
-        T* const start = f + (s % 2 ? (nodes[axis] - 1) * stride[axis] : 0);
-        for (int j = 0, i = 0; j < nodes[v]; j++)
-            for (int k = 0; k < nodes[u]; k++, i++) {
-                const int at = ends == u ? k : j, last = nodes[ends] - 1, step = ends == u ? 1 : nodes[u];
-                const int partner = axis == 2 ? i : at == 0 ? i + step : at == last ? i - step : i;
-                visit(start + j * stride[v] + k * stride[u], i, partner);
-            }
+        const int axis = s / 2, u = axis == 0, v = axis == 2 ? 1 : 2;
+        const int64_t along_u = stride(u), along_v = stride(v);
+        T* const start = f + (s % 2 ? (nodes(axis) - 1) * stride(axis) : 0);
+        const int nu = nodes(u), nv = nodes(v);
+        for (int j = 0, i = 0; j < nv; j++)
+            for (int k = 0; k < nu; k++) visit(start + j * along_v + k * along_u, i++);
     }
-    int64_t inwards(int s) const
+    // Adds the derivatives. Each counts twice, but at the ends of the last other axis once with its neighbour inside.
+    void add_derivatives(int s, const T* g, T weight) const
     {
-        int64_t stride = 1;
-        for (int a = 0; a < s / 2; a++) stride *= ipar[COUNTS + a] + 1;
-        return s % 2 ? -stride : stride;
+        const int axis = s / 2, first = nodes(axis == 0), all = first * nodes(axis == 2 ? 1 : 2);
+        const int next = axis == 2 ? 0 : rank == 2 ? 1 : first;  // from an end to that neighbour
+        visit(s, [=](T* x, int i) { *x += weight * (g[i] + g[i < next ? i + next : i >= all - next ? i - next : i]); });
     }
 
     // What a value on a side, and half a derivative, add to the right-hand side
@@ -147,18 +140,17 @@ template <class T> struct Box {
             const int axis = rank == 2 ? 1 - i : i;
             const int pair[] = {2 * axis, 2 * axis + 1};
             if (!compact)
-                for (int s : pair) if (side(s) == DIRICHLET) visit(s, [](T* x, int, int) { *x = 0; });
+                for (int s : pair) if (side(s) == DIRICHLET) visit(s, [](T* x, int) { *x = 0; });
             for (int s : pair) {
                 const T* const g = sides[s];
                 const Weights w = weights(s);
-                if (side(s) == DIRICHLET) {
-                    const int64_t next = compact ? 0 : inwards(s);
-                    visit(s, [=](T* x, int i, int) { x[next] += w.value * g[i]; });
-                } else if (side(s) == NEUMANN)
-                    visit(s, [=](T* x, int i, int j) { *x += w.derivative * (g[i] + g[j]); });
+                if (side(s) == NEUMANN) add_derivatives(s, g, w.derivative);
+                if (side(s) != DIRICHLET) continue;
+                const int64_t inside = compact ? 0 : s % 2 ? -stride(axis) : stride(axis);
+                visit(s, [=](T* x, int i) { x[inside] += w.value * g[i]; });
             }
         }
-        for (int s = 0; s < 2 * rank; s++) if (side(s) == NEUMANN) visit(s, [](T* x, int, int) { *x *= T(0.5); });
+        for (int s = 0; s < 2 * rank; s++) if (side(s) == NEUMANN) visit(s, [](T* x, int) { *x *= T(0.5); });
     }
 
     // ---- Preparation
@@ -213,10 +205,8 @@ template <class T> struct Box {
         for (int a = 0; a < rank; a++)
             if ((side(2 * a) == PERIODIC) != (side(2 * a + 1) == PERIODIC))
                 return fail(lone_periodic[a], BAD_PARAMETER);
-        for (int a = 0; a < rank; a++) {
-            if (par[a] <= 0) return fail(no_length[a], BAD_PARAMETER);
-            convert(par[a], par[a] / count(a), ipar + CONVERTED + 2 * a);
-        }
+        for (int a = 0; a < rank; a++)
+            if (!find_step(ipar, par, a, count(a))) return fail(no_length[a], BAD_PARAMETER);
         if ((warned = par[Q] < 0)) warn(904, ipar, par);
         lay_out();
         if (const int failed = set_up_transforms()) return failed;
@@ -284,7 +274,7 @@ template <class T> struct Box {
         run(stat);
         if (*stat != DONE && *stat != WARNED) return end(*stat);
         for (int s = 0; s < 2 * rank && !compact; s++)
-            if (side(s) == DIRICHLET) visit(s, [g = sides[s]](T* x, int i, int) { *x = g[i]; });
+            if (side(s) == DIRICHLET) visit(s, [g = sides[s]](T* x, int i) { *x = g[i]; });
         ipar[STATE] = DONE;
     }
 };

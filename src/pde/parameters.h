@@ -32,12 +32,12 @@ enum Word {
     TABLES = 19,               // areas of the transforms' tables
     C_NAMES = 23, THREADS = 24,
     SECOND_TABLES = 25,        // periodic axes have two transforms
-    CONVERTED = 29,            // the real parameters as the last commit left them, two words each
-    KEPT = 35,                 // the handles that it has filled, two
+    OWN = 29,                  // what commit has put into the first four real parameters, two words each
+    OWN_HANDLES = 37,          // and into the handles
     RECIPROCALS = 120,         // where those of uneven steps begin, counted from 0
     FULL_COUNTS = 122          // with the intervals that a compact grid leaves out
 };
-constexpr int OWN_WORDS = 8;   // from CONVERTED on: 0 at first, and nobody else's
+constexpr int OWN_WORDS = 10;  // from OWN on: 0 at first, and nobody else's
 
 // Parameters of the transforms, 20 words for each
 constexpr int TRANSFORM = 40, SECOND_TRANSFORM = 80;

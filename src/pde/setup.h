@@ -27,14 +27,23 @@ struct Mode {
     bool nothing() const { return keep && no_sides && no_scaling; }
 };
 
-// Whether a real parameter is still what the last call made of it. Copy: two words.
-template <class T> bool converted(const T& value, const int* copy) { return !memcmp(copy, &value, sizeof value); }
-// Makes it `result`, unless that was done already.
-template <class T> void convert(T& value, T result, int* copy)
+// ---- Real parameters that commit replaces. When a caller commits once more, those that are still its own stay.
+
+template <class T> bool is_own(const int* ipar, const T* par, int i)
 {
-    if (converted(value, copy)) return;
-    value = result;
-    memcpy(copy, &value, sizeof value);
+    return !memcmp(ipar + OWN + 2 * i, par + i, sizeof *par);
+}
+template <class T> void replace(int* ipar, T* par, int i, T value)
+{
+    par[i] = value;
+    memcpy(ipar + OWN + 2 * i, par + i, sizeof value);
+}
+// The length of an axis becomes the step of its mesh. Answers whether there is one.
+template <class T> bool find_step(int* ipar, T* par, int axis, int intervals)
+{
+    if (par[axis] <= 0) return false;
+    if (!is_own(ipar, par, axis)) replace(ipar, par, axis, par[axis] / intervals);
+    return true;
 }
 
 // Lays out areas one behind the other.
@@ -59,24 +68,24 @@ inline void lay_out_plane(int* ipar, int n, int rows, int pair)
 
 // ---- Transforms
 
-// Answers the status. A failure is also left where reports look for it. A transform that the handle still has from an
-// earlier time is given back.
-template <class T> int set_up(int* ipar, int block, T* table, int n, int type, T* zeros, Handle* handle, int& kept)
+// Answers the status. A failure is also left where reports look for it. `own` is what an earlier commit has left in the
+// handle, or 0: if it is still there, it is given back.
+template <class T> int set_up(int* ipar, int block, T* table, int n, int type, T* zeros, Handle* handle, int& own)
 {
     const auto value = [=] { return int(intptr_t(*handle)); };
-    if (kept && kept == value()) DftiFreeDescriptor(handle);
+    if (own && own == value()) DftiFreeDescriptor(handle);
     *handle = nullptr;
-    int* const own = ipar + block;
+    int* const words = ipar + block;
     int status;
-    init_transform(&n, &type, own, table, &status);
-    own[trig::ERRORS] = ipar[ERRORS];
-    own[trig::WARNINGS] = ipar[WARNINGS];
-    own[trig::C_NAMES] = ipar[C_NAMES];
-    own[trig::THREADS] = ipar[THREADS];
+    init_transform(&n, &type, words, table, &status);
+    words[trig::ERRORS] = ipar[ERRORS];
+    words[trig::WARNINGS] = ipar[WARNINGS];
+    words[trig::C_NAMES] = ipar[C_NAMES];
+    words[trig::THREADS] = ipar[THREADS];
     zeros[0] = zeros[n] = 0;  // looked at as if they were data
-    commit_transform(zeros, handle, own, table, &status);
+    commit_transform(zeros, handle, words, table, &status);
     if (status) ipar[TRANSFORM + trig::STATUS] = status;
-    kept = value();
+    own = value();
     return status;
 }
 
@@ -86,26 +95,26 @@ template <class T>
 int set_up_axis(int* ipar, T* par, int slot, int n, int pair, bool plane, Handle* sines, Handle* cosines)
 {
     const int block = TRANSFORM + 20 * slot;
-    int& kept = ipar[KEPT + slot];
+    int &own = ipar[OWN_HANDLES + slot], &second_own = sines == cosines ? own : ipar[OWN_HANDLES + 1];
     T* const modes = area(par, ipar, MODES + 2 * slot);
     T* const table = tables(par, ipar, slot, pair, plane);
     if (pair != pp) {
         const int type = pair == dd ? trig::SINE : pair == nn ? trig::COSINE : trig::STAGGERED_COSINE;
-        return set_up(ipar, block, table, n, type, modes, sines, kept) != DONE;
+        return set_up(ipar, block, table, n, type, modes, sines, own) != DONE;
     }
-    int status = set_up(ipar, block, table, n / 2, trig::SINE, modes, sines, kept);
+    int status = set_up(ipar, block, table, n / 2, trig::SINE, modes, sines, own);
     if (!status && sines == cosines) free_transform(sines, ipar + block, &status);
     if (status) return 1;
     T* const second = area(par, ipar, SECOND_TABLES + 2 * slot);
-    return set_up(ipar, SECOND_TRANSFORM + 20 * slot, second, n / 2, trig::COSINE, modes, cosines,
-                  sines == cosines ? kept : ipar[KEPT + 1]) ? 2 : 0;
+    const int second_block = SECOND_TRANSFORM + 20 * slot;
+    return set_up(ipar, second_block, second, n / 2, trig::COSINE, modes, cosines, second_own) ? 2 : 0;
 }
 
 // How the release of a problem's transforms ends
 inline void closed(bool failed, int code, int* ipar, int* stat)
 {
     const float unread = 0;
-    ipar[KEPT] = ipar[KEPT + 1] = 0;
+    ipar[OWN_HANDLES] = ipar[OWN_HANDLES + 1] = 0;
     *stat = ipar[STATE] = failed ? fail(code, TRANSFORM_FAILED, ipar, &unread, WARNINGS) : int(DONE);
 }
 

@@ -26,7 +26,7 @@ void open(const T* ap, const T* bp, const T* at, const T* bt, const int* np, con
     ipar[COUNTS] = *np;
     ipar[COUNTS + 1] = *nt;
     ipar[MODES] = 0;
-    std::fill_n(ipar + CONVERTED, OWN_WORDS, 0);
+    std::fill_n(ipar + OWN, OWN_WORDS, 0);
     ipar[ERRORS] = ipar[WARNINGS] = ipar[C_NAMES] = 1;
     zqr_pdepl_pl_get_max_thread(ipar + THREADS, stat);
     *stat = ipar[STATE] = DONE;
@@ -39,7 +39,6 @@ template <class T, int pair> struct Sphere {
     T* const par;
 
     const int np = ipar[COUNTS], nt = ipar[COUNTS + 1];
-    int* const copies = ipar + CONVERTED;
 
     int fail(int code, int status, int names = C_NAMES) const { return pde::fail(code, status, ipar, par, names); }
 
@@ -65,12 +64,10 @@ template <class T, int pair> struct Sphere {
 
     int find_geometry() const
     {
-        const T to = par[THETA] + (converted(par[1], copies + 2) ? par[1] * nt : par[1]);
+        const T to = par[THETA] + (is_own(ipar, par, 1) ? par[1] * nt : par[1]);
         find_sines(&nt, par + THETA, &to, area(par, ipar, MODES + 2));
-        if (par[0] <= 0) return fail(10003, BAD_PARAMETER);
-        convert(par[0], par[0] / np, copies);
-        if (par[1] <= 0) return fail(10004, BAD_PARAMETER);
-        convert(par[1], par[1] / nt, copies + 2);
+        if (!find_step(ipar, par, 0, np)) return fail(10003, BAD_PARAMETER);
+        if (!find_step(ipar, par, 1, nt)) return fail(10004, BAD_PARAMETER);
         if (!np) return fail(10026, ZERO_STEP);
         eigenvalues(angles(pair), np, area(par, ipar, MODES), 2 * par[1] / par[0], T(0));
         return DONE;
@@ -95,7 +92,7 @@ template <class T, int pair> struct Sphere {
             int status;
             scale_sphere(&np, &nt, par, par + 1, &q, area(par, ipar, MODES + 2), f, &status);
             if (status) return fail(10016, status);
-            convert(par[Q], q, copies + 4);
+            if (!is_own(ipar, par, Q)) replace(ipar, par, Q, q);
         }
         return warned;
     }
@@ -108,10 +105,10 @@ template <class T, int pair> struct Sphere {
         if (ipar[MODES] < 1) return end(fail(13, BAD_PARAMETER));  // never prepared
 
         end(AT_WORK);
-        int words[CONVERTED];
-        std::copy_n(ipar, CONVERTED, words);
+        int words[OWN];
+        std::copy_n(ipar, OWN, words);
         lay_out(words);
-        const bool altered = !std::equal(words + MODES, words + CONVERTED, ipar + MODES);
+        const bool altered = !std::equal(words + MODES, words + OWN, ipar + MODES);
         if (altered) warn(903, ipar, par);
         if constexpr (pair == pp) solve_sphere(f, sines, cosines, ipar, par, stat);
         else solve_slice(f, sines, ipar, par, stat);
