@@ -6,12 +6,14 @@
        zqr_conv_r7v_exec(task, x, NULL, y, NULL, z, NULL);
        zqr_conv_r7v_deletetask(&task);
 
-   A convolution is z[i] = sum of x[j] y[i - j], a correlation z[i] = sum of x[j] y[i + j], each over the indices that exist.
-   Complex numbers are not conjugated. In more dimensions the shapes and strides list the fastest dimension first; a
-   missing array of strides means that the elements lie side by side, and a negative stride runs from the far end.
+   A convolution is z[i] = sum of x[j] y[i - j], a correlation z[i] = sum of x[j] y[i + j], each over the indices that
+   exist: nx + ny - 1 numbers at most, of which z takes as many as it has room for. Complex numbers are not conjugated.
+   In more dimensions the shapes and strides list the fastest dimension first; a missing array of strides means that the
+   elements lie side by side, and a negative stride runs from the far end.
 
-   All functions return a status, 0 if all went well. A task keeps the status of its last execution; while that is not 0,
-   it does nothing and returns it, until zqr_conv_r7v_ccsetstatus(task, 0). */
+   All functions return a status, 0 if all went well. A description is checked by the first execution, not by newtask;
+   if newtask itself fails, there is no task to delete. A task keeps the status of its last execution; while that is not
+   0, it does nothing and returns it, until zqr_conv_r7v_ccsetstatus(task, 0). */
 #pragma once
 #ifdef __cplusplus
 extern "C" {
@@ -53,8 +55,8 @@ int zqr_conv_r7v_newtaskx(void** task, int job, int reserved, int mode, int kind
 int zqr_conv_r7v_copytask(void** copy, const void* task);
 int zqr_conv_r7v_deletetask(void** task);
 
-/* start: the index i of the first output in each dimension. By default 0, for a correlation the lowest that gives a sum,
-   1 - xshape. decimation: the step of i from one output to the next, by default 1. */
+/* start: the index i of the first output in each dimension. By default 0, for a correlation the lowest that gives a
+   sum, 1 - xshape. decimation: the step of i from one output to the next, by default 1. */
 enum CONV_PARAMETER { CONV_MODE = 3, CONV_START = 5, CONV_DECIMATION = 6, CONV_INTERNAL_PRECISION = 9 };
 int zqr_conv_r7v_edittask(void* task, int parameter, const int* value);
 

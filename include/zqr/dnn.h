@@ -40,7 +40,8 @@ enum {
 enum { DNN_CONVOLUTION = 1, DNN_MAXIMUM = 3, DNN_MINIMUM = 4, DNN_AVERAGE_INSIDE = 5, DNN_AVERAGE_WINDOW = 6 };
 
 /* Offsets are those of the first window from the first element, and the same at the far end: -1 is one element of
-   padding. DNN_LEADING_OFFSETS derives the far ones from the sizes, DNN_ALL_OFFSETS finds them behind the others. */
+   padding. DNN_LEADING_OFFSETS derives the far ones from the sizes, DNN_ALL_OFFSETS finds them behind the others. Where
+   windows don't come out even, pooling has one more output with the first and leaves the rest out with the second. */
 enum { DNN_LEADING_OFFSETS = 0, DNN_ALL_OFFSETS = 256 };
 
 enum { DNN_SIMPLE = 0, DNN_NBX_DATA = 1, DNN_NBX_FILTER_FORWARD = 2, DNN_NBX_FILTER_BACKWARD = 3, DNN_BLOCKED = 4 };
@@ -98,7 +99,8 @@ typedef struct DnnLayout {
     int zqr_dnn_r7v_PrimitiveGetAttributes_##P(DnnPrimitive*, void** attributes);                                      \
     int zqr_dnn_r7v_PrimitiveAttributesDestroy_##P(void* attributes);                                                  \
                                                                                                                        \
-    /* Layouts, and buffers for them. Fill writes into a record of the caller, with dense strides for null. */         \
+    /* Layouts, and buffers for them. Create wants strides; Fill writes into a record of the caller, and takes null    \
+       for dense ones. */                                                                                              \
     int zqr_dnn_r7v_LayoutCreate_##P(DnnLayout**, unsigned dimension, const unsigned sizes[],                          \
                                      const unsigned strides[]);                                                        \
     int zqr_dnn_r7v_LayoutCreateFromPrimitive_##P(DnnLayout**, DnnPrimitive*, unsigned slot);                          \
@@ -119,7 +121,8 @@ typedef struct DnnLayout {
     int zqr_dnn_r7v_ConversionCreate_##P(DnnPrimitive**, const DnnLayout* from, const DnnLayout* to);                  \
     int zqr_dnn_r7v_ConversionExecute_##P(DnnPrimitive*, void* source, void* destination);                             \
                                                                                                                        \
-    /* Filters are {width, height, input channels, output channels, groups}, the channels those of one group. */       \
+    /* Filters are {width, height, input channels, output channels}. With several groups their number comes fifth, and \
+       the channels are those of one group. */                                                                         \
     ZQR_DNN_CONVOLUTION(Forward, P)                                                                                    \
     ZQR_DNN_CONVOLUTION(ForwardBias, P)                                                                                \
     ZQR_DNN_CONVOLUTION(BackwardData, P)                                                                               \
@@ -130,7 +133,8 @@ typedef struct DnnLayout {
                                                             unsigned groups, unsigned dimension,                       \
                                                             const unsigned destination[]);                             \
                                                                                                                        \
-    /* Each output is a weighted sum of the whole image. The bias alone wants destination {channels, images}. */       \
+    /* Each output is a weighted sum of the whole image: filters are {elements of an image, channels}. The bias alone  \
+       wants destination {channels, images}. */                                                                        \
     ZQR_DNN_INNER_PRODUCT(Forward, P)                                                                                  \
     ZQR_DNN_INNER_PRODUCT(ForwardBias, P)                                                                              \
     ZQR_DNN_INNER_PRODUCT(BackwardData, P)                                                                             \

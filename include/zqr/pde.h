@@ -21,7 +21,13 @@ extern "C" {
        zqr_pdepl_r7v_d_helmholtz_2d(f, on_ax, on_bx, on_ay, on_by, &x, ipar, par, &stat);
        zqr_pdepl_r7v_free_helmholtz_2d(&x, ipar, &stat);
 
-   f is the right-hand side, then the solution. For a new one on the same mesh set ipar[0] = 9, commit and solve.
+   on_ax and the others hold what is known of their sides, laid out like f without that axis: on_ax has ny + 1 numbers,
+   in a box (ny + 1)(nz + 1), y first. Those of P sides are not looked at. At the ends of an N side a derivative counts
+   as the mean with its neighbour, in boxes only at the ends along z.
+
+   f is the right-hand side, then the solution. Commit changes it too, so fill it before each one. For a new right-hand
+   side on the same mesh set ipar[0] = 9, fill f, commit and solve; a mesh of another size wants a new init.
+   An axis has at least 2 intervals, a periodic one 4.
    par: 5 nx / 2 + ny + 15 reals in the plane, 5 (nx + ny) / 2 + 15 in a box.
 
    With uneven steps along x, which commit takes last, y and z are transformed: their handles come as z, y, and par has
@@ -44,24 +50,25 @@ extern "C" {
         const T* on_az, const T* on_bz, HANDLE* x, HANDLE* y, int* ipar, T* par, int* stat);
 ZQR_PDE_BOXES(s, float, DFTI_DESCRIPTOR_HANDLE)
 ZQR_PDE_BOXES(d, double, DFTI_DESCRIPTOR_HANDLE)
+#undef ZQR_PDE_BOXES
 void zqr_pdepl_r7v_free_helmholtz_2d(DFTI_DESCRIPTOR_HANDLE* x, int* ipar, int* stat);
 void zqr_pdepl_r7v_free_helmholtz_3d(DFTI_DESCRIPTOR_HANDLE* x, DFTI_DESCRIPTOR_HANDLE* y, int* ipar, int* stat);
 
 void zqr_pdepl_r7v_s_init_helmholtz_nonuniform_3d(const float* ax, const float* bx, const float* ay, const float* by,
     const float* az, const float* bz, const int* nx, const int* ny, const int* nz, const char* sides, const float* q,
     int* ipar, float* par, int* stat);
-void zqr_pdepl_r7v_s_commit_helmholtz_nonuniform_3d(float* f, const float* on_ax, const float* on_bx, const float* on_ay,
-    const float* on_by, const float* on_az, const float* on_bz, DFTI_DESCRIPTOR_HANDLE* z, DFTI_DESCRIPTOR_HANDLE* y,
-    int* ipar, float* par, const float* x_steps, int* stat);
+void zqr_pdepl_r7v_s_commit_helmholtz_nonuniform_3d(float* f, const float* on_ax, const float* on_bx,
+    const float* on_ay, const float* on_by, const float* on_az, const float* on_bz, DFTI_DESCRIPTOR_HANDLE* z,
+    DFTI_DESCRIPTOR_HANDLE* y, int* ipar, float* par, const float* x_steps, int* stat);
 void zqr_pdepl_r7v_s_helmholtz_nonuniform_3d(float* f, const float* on_ax, const float* on_bx, const float* on_ay,
     const float* on_by, const float* on_az, const float* on_bz, DFTI_DESCRIPTOR_HANDLE* z, DFTI_DESCRIPTOR_HANDLE* y,
     int* ipar, float* par, int* stat);
 
 /* ---- Spheres
 
-   f holds (np + 1)(nt + 1) values, those along the longitude phi first; theta is the angle from the pole. sph_p goes all
-   around, with an even np; ends in theta that are no poles have the value 0. sph_np is a slice with the value 0 on its
-   sides.
+   f holds (np + 1)(nt + 1) values, those along the longitude phi first; theta is the angle from the pole. sph_p goes
+   all around, with an even np; ends in theta that are no poles have the value 0. sph_np is a slice with the value 0 on
+   its sides. Commit changes f here too.
    par: 5 np / 2 + nt + 15 reals. */
 #define ZQR_PDE_SPHERES(s, T, HANDLE)                                                                          \
     void zqr_pdepl_r7v_##s##_init_sph_p(const T* ap, const T* bp, const T* at, const T* bt, const int* np,     \
@@ -74,6 +81,7 @@ void zqr_pdepl_r7v_s_helmholtz_nonuniform_3d(float* f, const float* on_ax, const
     void zqr_pdepl_r7v_##s##_sph_np(T* f, HANDLE* sines, int* ipar, T* par, int* stat);
 ZQR_PDE_SPHERES(s, float, DFTI_DESCRIPTOR_HANDLE)
 ZQR_PDE_SPHERES(d, double, DFTI_DESCRIPTOR_HANDLE)
+#undef ZQR_PDE_SPHERES
 void zqr_pdepl_r7v_free_sph_p(DFTI_DESCRIPTOR_HANDLE* sines, DFTI_DESCRIPTOR_HANDLE* cosines, int* ipar, int* stat);
 void zqr_pdepl_r7v_free_sph_np(DFTI_DESCRIPTOR_HANDLE* sines, int* ipar, int* stat);
 
@@ -89,6 +97,7 @@ void zqr_pdepl_r7v_free_sph_np(DFTI_DESCRIPTOR_HANDLE* sines, int* ipar, int* st
     void zqr_pdett_r7v_##s##_backward_trig_transform(T* f, HANDLE* h, int* ipar, const T* par, int* stat);
 ZQR_PDE_TRANSFORMS(s, float, DFTI_DESCRIPTOR_HANDLE)
 ZQR_PDE_TRANSFORMS(d, double, DFTI_DESCRIPTOR_HANDLE)
+#undef ZQR_PDE_TRANSFORMS
 void zqr_pdett_r7v_free_trig_transform(DFTI_DESCRIPTOR_HANDLE* h, int* ipar, int* stat);
 
 #ifdef __cplusplus

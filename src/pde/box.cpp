@@ -24,8 +24,8 @@ int side_code(char letter)
 }
 
 template <class T, int rank>
-void open(const T* const (&ends)[2 * rank], const int* const (&counts)[rank], const char* sides, T tolerance, const T* q,
-          int* ipar, T* par, int* stat)
+void open(const T* const (&ends)[2 * rank], const int* const (&counts)[rank], const char* sides, T tolerance,
+          const T* q, int* ipar, T* par, int* stat)
 {
     *stat = ipar[STATE] = AT_WORK;
     for (int a = 0; a < rank; a++) {
@@ -56,8 +56,8 @@ void open_plane(const T* ax, const T* bx, const T* ay, const T* by, const int* n
     open<T, 2>({ax, bx, ay, by}, {nx, ny}, sides, sizeof(T) == 8 ? T(1e-10) : T(1e-4), q, ipar, par, stat);
 }
 template <class T>
-void open_box(const T* ax, const T* bx, const T* ay, const T* by, const T* az, const T* bz, const int* nx, const int* ny,
-              const int* nz, const char* sides, const T* q, int* ipar, T* par, int* stat)
+void open_box(const T* ax, const T* bx, const T* ay, const T* by, const T* az, const T* bz, const int* nx,
+              const int* ny, const int* nz, const char* sides, const T* q, int* ipar, T* par, int* stat)
 {
     open<T, 3>({ax, bx, ay, by, az, bz}, {nx, ny, nz}, sides, T(1e-10), q, ipar, par, stat);
 }
@@ -295,8 +295,8 @@ void plane(T* f, const T* ax, const T* bx, const T* ay, const T* by, Handle* x, 
 }
 
 template <class T>
-void commit_box(T* f, const T* ax, const T* bx, const T* ay, const T* by, const T* az, const T* bz, Handle* x, Handle* y,
-                int* ipar, T* par, int* stat)
+void commit_box(T* f, const T* ax, const T* bx, const T* ay, const T* by, const T* az, const T* bz, Handle* x,
+                Handle* y, int* ipar, T* par, int* stat)
 {
     commit<T>({ipar, par, f, 3, {ax, bx, ay, by, az, bz}, {x, y}}, stat);
 }

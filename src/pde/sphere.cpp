@@ -11,8 +11,8 @@ namespace zqr::pde {
 namespace {
 
 template <class T, int pair>
-void open(const T* ap, const T* bp, const T* at, const T* bt, const int* np, const int* nt, const T* q, int* ipar, T* par,
-          int* stat)
+void open(const T* ap, const T* bp, const T* at, const T* bt, const int* np, const int* nt, const T* q, int* ipar,
+          T* par, int* stat)
 {
     constexpr T tolerance = sizeof(T) == 8 ? 1e-10 : 1e-4;
     *stat = ipar[STATE] = AT_WORK;

@@ -104,7 +104,8 @@ public:
 
     // make(j): row j
     template <class Make> Systems(int count, bool is_ring, Make make)
-        : n(std::max(count, 0)), ring(is_ring), rows(n), inverse(n), right(n), to_last(ring ? n : 0), aside(uint64_t(lanes) * n)
+        : n(std::max(count, 0)), ring(is_ring), rows(n), inverse(n), right(n), to_last(ring ? n : 0),
+          aside(uint64_t(lanes) * n)
     {
         if (!ready()) return;
         for (int j = 0; j < n; j++) rows[j] = make(j);

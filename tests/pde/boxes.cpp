@@ -45,7 +45,8 @@ template <class T> struct Problem {
     }
     bool singular() const { return q == 0 && letters.find('D') == std::string::npos; }
 
-    Problem(int r, std::array<int, 3> sizes, std::string l, T coefficient, bool uneven_steps = false, bool leave_out = false)
+    Problem(int r, std::array<int, 3> sizes, std::string l, T coefficient, bool uneven_steps = false,
+            bool leave_out = false)
         : rank(r), n{sizes[0], sizes[1], sizes[2]}, letters(l), q(coefficient), uneven(uneven_steps), compact(leave_out)
     {
         std::mt19937 generator(n[0] + 100 * n[1]);
@@ -61,7 +62,8 @@ template <class T> struct Problem {
             u[at(i, j, k)] = u[at(first(0, i), first(1, j), first(2, k))];
         });
 
-        // Values on the sides; derivatives that do not change at the ends of the last other axis, where two are averaged
+        // Values on the sides; derivatives that do not change at the ends of the last other axis, where two are
+        // averaged
         for (int s = 0; s < 2 * rank; s++) {
             const int a = s / 2, x = a == 0, y = a == 2 ? 1 : 2, end = rank == 2 ? x : y;
             sides[s].resize(nodes(x) * nodes(y));
@@ -137,10 +139,11 @@ template <class T> struct Problem {
         const auto g = [&](int s) { return sides[s].data(); };
         if (rank == 2) Calls<T>::commit_2d(x.data(), g(0), g(1), g(2), g(3), handles, ipar, par.data(), &stat);
         else if (!uneven)
-            Calls<T>::commit_3d(x.data(), g(0), g(1), g(2), g(3), g(4), g(5), handles, handles + 1, ipar, par.data(), &stat);
+            Calls<T>::commit_3d(x.data(), g(0), g(1), g(2), g(3), g(4), g(5), handles, handles + 1, ipar, par.data(),
+                                &stat);
         else if constexpr (sizeof(T) == 4)
-            zqr_pdepl_r7v_s_commit_helmholtz_nonuniform_3d(x.data(), g(0), g(1), g(2), g(3), g(4), g(5), handles, handles + 1,
-                                                           ipar, par.data(), steps[0].data(), &stat);
+            zqr_pdepl_r7v_s_commit_helmholtz_nonuniform_3d(x.data(), g(0), g(1), g(2), g(3), g(4), g(5), handles,
+                                                           handles + 1, ipar, par.data(), steps[0].data(), &stat);
         return stat;
     }
     int solve(std::vector<T>& x)
@@ -148,10 +151,11 @@ template <class T> struct Problem {
         const auto g = [&](int s) { return sides[s].data(); };
         if (rank == 2) Calls<T>::solve_2d(x.data(), g(0), g(1), g(2), g(3), handles, ipar, par.data(), &stat);
         else if (!uneven)
-            Calls<T>::solve_3d(x.data(), g(0), g(1), g(2), g(3), g(4), g(5), handles, handles + 1, ipar, par.data(), &stat);
+            Calls<T>::solve_3d(x.data(), g(0), g(1), g(2), g(3), g(4), g(5), handles, handles + 1, ipar, par.data(),
+                               &stat);
         else if constexpr (sizeof(T) == 4)
-            zqr_pdepl_r7v_s_helmholtz_nonuniform_3d(x.data(), g(0), g(1), g(2), g(3), g(4), g(5), handles, handles + 1, ipar,
-                                                    par.data(), &stat);
+            zqr_pdepl_r7v_s_helmholtz_nonuniform_3d(x.data(), g(0), g(1), g(2), g(3), g(4), g(5), handles, handles + 1,
+                                                    ipar, par.data(), &stat);
         return stat;
     }
     void free()
@@ -297,9 +301,11 @@ TEST(Boxes, MayLeaveOutKnownNodes)
                 for (bool uneven : {false, true}) {
                     Problem<float> p(3, size, x + y + z, 0.5, uneven, true);
                     // Where two values of a derivative are averaged, the ends have changed.
-                    for (int s = 0; s < 6; s++) if (p.letters[s] == 'N') std::fill(p.sides[s].begin(), p.sides[s].end(), 0.25f);
+                    for (int s = 0; s < 6; s++)
+                        if (p.letters[s] == 'N') std::fill(p.sides[s].begin(), p.sides[s].end(), 0.25f);
                     p.each([&](int i, int j, int k) {
-                        if (p.unknown(0, i) && p.unknown(1, j) && p.unknown(2, k)) p.f[p.at(i, j, k)] = p.applied(i, j, k);
+                        if (p.unknown(0, i) && p.unknown(1, j) && p.unknown(2, k))
+                            p.f[p.at(i, j, k)] = p.applied(i, j, k);
                     });
                     // What stands on the sides, and what is stored of the right-hand side and of the solution
                     std::vector<float> f, u;

@@ -9,10 +9,11 @@ namespace {
 constexpr double pi = std::numbers::pi;
 
 extern "C" {
-using Spectrum = void(const int* n, const double* h, const double* unit, const double* q, double*, const double* c, int*);
+using Spectrum = void(const int* n, const double* h, const double* unit, const double* q, double*, const double* c,
+                      int*);
 Spectrum zqr_pdepl_r7v_d_spectr_2d, zqr_pdepl_r7v_d_spectr_2d_mixed, zqr_pdepl_r7v_d_spectr_2d_pp;
-void zqr_pdepl_r7v_d_spectr_3d_mixed_1(const int* nx, const int* ny, const double* hx, const double* hy, const double* hz,
-                                       const double* q, double*, double*, const void*, int*);
+void zqr_pdepl_r7v_d_spectr_3d_mixed_1(const int* nx, const int* ny, const double* hx, const double* hy,
+                                       const double* hz, const double* q, double*, double*, const void*, int*);
 void zqr_pdepl_r7v_s_spectr_nonuniform_2d(const int* n, const float* h, float*, const int* first, int*);
 void zqr_pdepl_r7v_d_sph_spectr_2d(const int* n, const double* h, const double* c, double*, int*);
 void zqr_pdepl_r7v_d_sphere_s(const int* n, const double* a, const double* b, double*);

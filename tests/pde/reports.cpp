@@ -51,7 +51,8 @@ TEST(Reports, NameTheWordsOfEachLanguage)
             zqr_pdepl_r7v_s_pl_print_diagnostics_f(&code, ipar, singles);
         }
     });
-    const std::string error = "\nZelto ZQR POISSON SOLVER ERROR: \n", warning = "\nZelto ZQR POISSON SOLVER WARNING: \n";
+    const std::string error = "\nZelto ZQR POISSON SOLVER ERROR: \n";
+    const std::string warning = "\nZelto ZQR POISSON SOLVER WARNING: \n";
     const auto lines = [&](const std::string& head, std::initializer_list<int> numbers) {
         std::string all = " " + rule + head;
         for (int n : numbers) all += zqr_serv_get_msg(n, 7, "5", "6", "7", "8", "9", "10", "11") + std::string("\n");
@@ -73,7 +74,8 @@ TEST(Reports, GoToALogFile)
         for (const int& code : codes) zqr_pdepl_r7v_d_pl_print_diagnostics_c(&code, ipar, par);
     });
     EXPECT_EQ(log.find(" " + rule + "\nZelto ZQR POISSON SOLVER ERROR: \nThe previous call"), 0u);
-    EXPECT_NE(log.find("Cannot proceed with computations.\n " + rule + "\nZelto ZQR POISSON SOLVER WARNING: "), log.npos);
+    EXPECT_NE(log.find("Cannot proceed with computations.\n " + rule + "\nZelto ZQR POISSON SOLVER WARNING: "),
+              log.npos);
 
     const std::string warning = logged("ZQR_Poisson_Library_Log.txt", [] {
         const double zero = 0, one = 1, negative = -1;
@@ -95,7 +97,8 @@ TEST(Reports, GoToALogFile)
         const float par[5] = {};
         zqr_pdepl_r7v_s_pl_print_diagnostics_f(&code, ipar, par);
     });
-    EXPECT_EQ(o.err, "\nCannot create file ZQR_Poisson_Library_Log.txt\nAn error/warning message cannot be saved in the file.\n");
+    EXPECT_EQ(o.err, "\nCannot create file ZQR_Poisson_Library_Log.txt\n"
+                     "An error/warning message cannot be saved in the file.\n");
 }
 
 TEST(Reports, OfTransforms)
@@ -121,6 +124,8 @@ TEST(Reports, OfTransforms)
         head + "WARNING: \nThe input vector value |F(1)|=5.000000e-01 is bigger than the tolerance\n"
                "parameter DPAR(1)=8.000000e-12. The sine transform may be unsuitable for\nthis data vector.\n\n" +
         head + "WARNING: \nThe number of OMP threads defined by parameter IPAR(10)=-2 should be\n"
-               "a non-negative integer. Assigning to the parameter IPAR(10) the default value\nwhich is equal to 1\n\n" +
-        head + "ERROR: \nFatal error (error message=Zelto ZQR DFTI ERROR: Descriptor is uncommitted or corrupted" + std::string(20, ' ') + ").\n\n");
+               "a non-negative integer. Assigning to the parameter IPAR(10) the default value\n"
+               "which is equal to 1\n\n" +
+        head + "ERROR: \nFatal error (error message=Zelto ZQR DFTI ERROR: Descriptor is uncommitted or corrupted" +
+               std::string(20, ' ') + ").\n\n");
 }

@@ -72,7 +72,8 @@ struct Result {
         return r;                                                                                                     \
     }
 
-template <class T> std::vector<T> samples(Harmonic w, int np, int nt, double from, double to, double last_theta, double factor)
+template <class T>
+std::vector<T> samples(Harmonic w, int np, int nt, double from, double to, double last_theta, double factor)
 {
     std::vector<T> f;
     for (int j = 0; j <= nt; j++)
@@ -82,7 +83,8 @@ template <class T> std::vector<T> samples(Harmonic w, int np, int nt, double fro
 template <class T> double distance(const std::vector<T>& a, const std::vector<T>& b)
 {
     double worst = 0;
-    for (size_t i = 0; i < a.size(); i++) worst = a[i] == a[i] ? std::max(worst, std::fabs(double(a[i]) - b[i])) : INFINITY;
+    for (size_t i = 0; i < a.size(); i++)
+        worst = a[i] == a[i] ? std::max(worst, std::fabs(double(a[i]) - b[i])) : INFINITY;
     return worst;
 }
 SPHERE(double, d)
