@@ -56,7 +56,7 @@ int main()
     // Each dot becomes the mean of nine. From number 1 on the result lies over the scene.
     show(combine(CONV_CONVOLUTION, {{3, 3}, std::vector<float>(9, 1 / 9.f)}, scene, 1, width, height));
 
-    // Where the sum of (scene - wanted)^2 is least: as dots are 0 or 1, that of scene (1 - 2 wanted) is least there too.
+    // The place where the sum of (scene - wanted)^2 is least. As dots are 0 or 1, so is that of scene (1 - 2 wanted).
     Picture weights = wanted;
     for (float& w : weights.dots) w = 1 - 2 * w;
     const Picture sums = combine(CONV_CORRELATION, weights, scene, 0, width - 4, height - 4);

@@ -7,9 +7,9 @@
        zqr_conv_r7v_deletetask(&task);
 
    A convolution is z[i] = sum of x[j] y[i - j], a correlation z[i] = sum of x[j] y[i + j], each over the indices that
-   exist: nx + ny - 1 numbers at most, of which z takes as many as it has room for. Complex numbers are not conjugated.
-   In more dimensions the shapes and strides list the fastest dimension first; a missing array of strides means that the
-   elements lie side by side, and a negative stride runs from the far end.
+   exist: nx + ny - 1 numbers, of which z gets the first nz. Complex numbers are not conjugated. In more dimensions the
+   shapes and strides list the fastest dimension first; a missing array of strides means that the elements lie side by
+   side, and a negative stride runs from the far end.
 
    All functions return a status, 0 if all went well. A description is checked by the first execution, not by newtask;
    if newtask itself fails, there is no task to delete. A task keeps the status of its last execution; while that is not

@@ -25,9 +25,9 @@ extern "C" {
    in a box (ny + 1)(nz + 1), y first. Those of P sides are not looked at. At the ends of an N side a derivative counts
    as the mean with its neighbour, in boxes only at the ends along z.
 
-   f is the right-hand side, then the solution. Commit changes it too, so fill it before each one. For a new right-hand
-   side on the same mesh set ipar[0] = 9, fill f, commit and solve; a mesh of another size wants a new init.
-   An axis has at least 2 intervals, a periodic one 4.
+   f is the right-hand side, then the solution. Commit changes it too, so fill it before each one. With another f, or
+   other values on the sides, set ipar[0] = 9, fill f, commit and solve. For other lengths, numbers of intervals, sides
+   or q free the problem and begin with init. An axis wants 2 intervals or more, a periodic one 4.
    par: 5 nx / 2 + ny + 15 reals in the plane, 5 (nx + ny) / 2 + 15 in a box.
 
    With uneven steps along x, which commit takes last, y and z are transformed: their handles come as z, y, and par has
