@@ -379,6 +379,32 @@ TEST(Transforms, NothingIsLeftOfSpectra)
     for (int n : {6, 7, 10, 24, 62, 100}) check_rest<double>(n), check_rest<float>(n);
 }
 
+// Planes that are interleaved say nothing by their distance: the steps of their rows tell reals and spectra apart.
+TEST(Transforms, InterleavedPlanesThereAndBack)
+{
+    const int n[] = {3, 5}, batch = 2, kept = 3;
+    const int reals[] = {0, 2 * kept * batch, batch}, spectra[] = {0, kept * batch, batch};
+    for (bool exchanged : {false, true}) {
+        DFTI_DESCRIPTOR_HANDLE h;
+        ASSERT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_REAL, 2, n), 0);
+        DftiSetValue(h, DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX);
+        DftiSetValue(h, DFTI_INPUT_STRIDES, exchanged ? spectra : reals);
+        DftiSetValue(h, DFTI_OUTPUT_STRIDES, exchanged ? reals : spectra);
+        for (int distance : {DFTI_INPUT_DISTANCE, DFTI_OUTPUT_DISTANCE}) DftiSetValue(h, distance, 1);
+        DftiSetValue(h, DFTI_NUMBER_OF_TRANSFORMS, batch);
+        ASSERT_EQ(DftiCommitDescriptor(h), 0);
+        std::vector<double> x(4 * n[0] * reals[1]);
+        const auto each = [&](auto f) {
+            for (int j = 0; j < n[0]; j++) for (int i = 0; i < n[1] * batch; i++) f(x[j * reals[1] + i], 10 * j + i);
+        };
+        each([](double& v, int number) { v = number; });
+        ASSERT_EQ(DftiComputeForward(h, x.data()), 0);
+        ASSERT_EQ(DftiComputeBackward(h, x.data()), 0);
+        each([&](double v, int number) { EXPECT_NEAR(v, n[0] * n[1] * number, 1e-11) << exchanged; });
+        DftiFreeDescriptor(&h);
+    }
+}
+
 // By several threads, with uneven shares of planes, rows and columns, and more threads than planes.
 TEST(Transforms, Shared)
 {

@@ -55,6 +55,7 @@ public:
     LineKernel(DimensionKernel kernel, DftNode* record, void* work) : kernel(kernel), record(record), work(work)
     {
         if constexpr (std::is_same_v<In, Out> && is_complex<In>) {
+            // The thread layer hands over a kernel and nothing more: that tells the direction.
             const auto* own = record->kernels[complex_kind<T>];
             backward = kernel == own[1];
             if (kernel != own[backward]) return;

@@ -73,7 +73,7 @@ int create(DftNode** handle, int precision, int domain, int rank, const int* len
 }
 
 // Whether the reals of an in-place transform are described on this side: as twice the steps of the complex numbers.
-bool reals_fit(const DftNode* node, RealSide side, bool with_batch = true)
+bool reals_fit(const DftNode* node, RealSide side, bool with_batch)
 {
     const auto twice = [=](unsigned in, unsigned out) { return side == input_side ? in == 2 * out : out == 2 * in; };
     const auto fits = [=](const Dimension& d) { return twice(d.in_stride, d.out_stride); };
@@ -85,12 +85,14 @@ bool reals_fit(const DftNode* node, RealSide side, bool with_batch = true)
 // Finds the reals of an in-place transform with complex spectra. False if these can't lie where the reals do.
 bool settle_real_side(DftNode* node)
 {
-    const bool input = reals_fit(node, input_side), output = reals_fit(node, output_side);
-    node->real_side = input == output ? either_side : input ? input_side : output_side;
-    if (input || output) return true;
-    if (node->in_stride == 1 && node->out_stride == 1) return false;
-    // Lines with gaps may interleave their transforms.
-    return reals_fit(node, input_side, false) || reals_fit(node, output_side, false);
+    for (const bool with_batch : {true, false}) {
+        const bool input = reals_fit(node, input_side, with_batch), output = reals_fit(node, output_side, with_batch);
+        node->real_side = input == output ? either_side : input ? input_side : output_side;
+        if (input || output) return true;
+        // Lines with gaps may interleave their transforms.
+        if (node->in_stride == 1 && node->out_stride == 1) break;
+    }
+    return false;
 }
 
 } // namespace
