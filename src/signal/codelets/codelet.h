@@ -1,6 +1,10 @@
 // What codelets are made of.
 #pragma once
 
+// Up to a tenth fewer instructions: without these, g++ keeps addresses on the stack to find others from them, and
+// copies registers that nobody needs twice.
+#pragma GCC optimize("no-tree-slsr", "rename-registers")
+
 #include "signal/codelets/codelets.h"
 #include "signal/gen/sums.h"
 #include "signal/kernels/side_by_side.h"
