@@ -8,20 +8,23 @@ template <class P> bool is_aligned(P* p) { return (uintptr_t)p % 16 == 0; }
 
 // ---- Whole transforms
 
-// The shortest have no calls and known strides: that takes a sixth less.
-template <int sign, class Source, class Sink, class T>
-__attribute__((noinline)) void transform_64(Source x, Sink y, const Cx<T>* twiddles, Cx<T>* work)
+// 64 or 256 numbers, without calls and with known strides: that takes up to a sixth less.
+template <int n, int sign, class Source, class Sink, class T>
+__attribute__((noinline)) void transform_short(Source x, Sink y, const Cx<T>* twiddles, const int* reversed,
+    Cx<T>* work)
 {
-    static constexpr int starts[] = {0, 0, 8, 0, 4, 0, 12};
-    first_pass<4, sign>(x, OnBoundary{work}, 64, starts);
-    radix4_blocks<4>(OnBoundary{work}, 64, twiddles);
-    radix4_pass(OnBoundary{work}, 16, directed<sign>(y), 16, 16, twiddles + 3 * 4);
+    constexpr int quarter = n / 4;
+    first_pass<4, sign>(x, OnBoundary{work}, n, reversed);
+    radix4_blocks<4>(OnBoundary{work}, n, twiddles);
+    if constexpr (n == 256) radix4_blocks<16>(OnBoundary{work}, n, twiddles + 3 * 4);
+    radix4_pass(OnBoundary{work}, quarter, directed<sign>(y), quarter, quarter, twiddles + quarter - 4);
 }
 
 template <int sign, class Source, class Sink, class T>
 ZQR_INLINE void transform_natural(Source x, Sink y, int n, const Cx<T>* twiddles, const int* reversed, Cx<T>* work)
 {
-    if (n == 64) return transform_64<sign>(x, y, twiddles, work);
+    if (n == 64) return transform_short<64, sign>(x, y, twiddles, reversed, work);
+    if (n == 256) return transform_short<256, sign>(x, y, twiddles, reversed, work);
     with_first_length<T>(n, [&](auto first) {
         first_pass<first, sign>(x, OnBoundary{work}, n, reversed);
         finish(work, directed<sign>(y), n, {first, twiddles});
