@@ -185,6 +185,37 @@ TYPED_TEST(Dft, PlanInTheCallersMemory)
         }
 }
 
+// Callers may know them from elsewhere, and give no more.
+TEST(DftPlan, Sizes)
+{
+    const struct { int length, spec, init, buffer; } plans[] = {{5, 640, 0, 0}, {18, 1024, 384, 512}};
+    for (const auto& p : plans) {
+        int spec, init, buffer;
+        ASSERT_EQ(zqr_dft_r7v_rvosDFTGetSize_C_64fc(p.length, 8, 0, &spec, &init, &buffer), 0);
+        EXPECT_TRUE(spec == p.spec && init == p.init && buffer == p.buffer)
+            << p.length << ": " << spec << " " << init << " " << buffer;
+    }
+}
+
+// Under its exported name the mixed-radix driver also takes plans that have a faster method.
+extern "C" void zqr_dft_r7v_ownscDftFwd_PrimeFact_64fc(const zqr_dft_spec*, const void* src, void* dst, void* work);
+TEST(DftPlan, MixedRadixDriverTakesAllFactoredLengths)
+{
+    for (const int n : {18, 60, 240, 4000}) {
+        zqr_dft_spec* spec;
+        ASSERT_EQ(zqr_dft_r7v_rvosDFTInitAlloc_C_64fc(&spec, n, 8, 0), 0);
+        int size;
+        ASSERT_EQ(zqr_dft_r7v_rvosDFTGetBufSize_C_64fc(spec, &size), 0);
+        const std::unique_ptr<void, void (*)(void*)> work(aligned_alloc(64, (size + 63) / 64 * 64), free);
+        vector<Complex> x(n), y(n), z(n);
+        for (int i = 0; i < n; i++) x[i] = {std::sin(i), std::cos(3 * i)};
+        ASSERT_EQ(zqr_dft_r7v_rvosDFTFwd_CToC_64fc(x.data(), y.data(), spec, nullptr), 0);
+        zqr_dft_r7v_ownscDftFwd_PrimeFact_64fc(spec, x.data(), z.data(), work.get());
+        EXPECT_EQ(y, z) << n;
+        EXPECT_EQ(zqr_dft_r7v_rvosDFTFree_C_64fc(spec), 0);
+    }
+}
+
 // The order of long spectra: output j of factors f[0] ... f[last], counted in t as the passes split them.
 TYPED_TEST(Dft, OutOfOrder)
 {

@@ -57,12 +57,13 @@ template <class T> struct DftCtx {
     Cx<T>* filter;
     FftSpec<T>* fft;  // of a power of two
     DftCtx* convolution;
-    int last_level;  // of those with twiddles
-    int* starts;     // of the first pass
+    int is_factored;  // the levels are valid
+    int last_level;   // of those with twiddles
+    int* starts;      // of the first pass
     DftFactorRecord<T> levels[20];
 };
 static_assert(sizeof(DftFactorRecord<double>) == 24 && offsetof(DftCtx<double>, length) == 4);
-static_assert(sizeof(DftCtx<double>) == 564 && sizeof(DftCtx<float>) == 560);
+static_assert(sizeof(DftCtx<double>) == 568 && sizeof(DftCtx<float>) == 564);
 
 template <class T> constexpr int kind_id(DftKind kind)
 {

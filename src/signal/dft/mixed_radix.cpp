@@ -124,9 +124,11 @@ private:
 
 template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work)
 {
-    if (plan.method == Method::two_stages) return two_stages<T, sign>(plan, src, dst, work);
     const auto& [fact, length, stride, run, direct, twiddles] = plan.levels[0];
     const int n = fact * length;
+    // Callers outside know this function for all lengths with small factors.
+    if (plan.method == Method::codelet || plan.method == Method::two_stages)
+        return (void)transform<T, sign>(plan, src, dst, n, work);
     const bool blocked = length % (16 / sizeof(T)) == 0;
     const bool in_place = src == dst;
     Cx<T>* const data = in_place ? work : dst;

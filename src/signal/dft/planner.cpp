@@ -82,6 +82,7 @@ int build_method(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemor
 {
     if (factorise(plan, n)) {
         plan.method = plan.is_out_of_order ? Method::out_of_order : Method::mixed_radix;
+        plan.is_factored = 1;
         return build_levels(plan, n, base, order, tables, scratch);
     }
     if (n <= DftLimits<T>::direct) {
@@ -138,15 +139,18 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
             if (n <= Limits::small) return primitive_ok;
         }
         if (by_codelet) {
-            // It reads no tables. Callers know how much work memory other methods take, and go on bringing that.
-            auto nothing = PlanMemory::counted();
-            const int status = build_method<T>(plan, n, nullptr, len, nothing, nothing);
+            // It reads no tables and needs no work memory. Callers know how much other methods take, and bring that.
+            auto unread = PlanMemory::counted(), unread_scratch = PlanMemory::counted();
+            const int status = build_method<T>(plan, n, nullptr, len, unread, unread_scratch);
+            tables.skip(unread);
+            scratch.skip(unread_scratch);
             plan.method = Method::codelet;
             return status;
         }
         const bool two_stages = kind != DftKind::split && !plan.is_odd_real && !plan.is_out_of_order;
         if (const int f = two_stages ? second_factor<T>(n) : 0) {
             plan.method = Method::two_stages;
+            plan.is_factored = 1;
             return build_two_stages(plan, f, n / f, base, len, tables);
         }
         return build_method(plan, n, base, len, tables, scratch);
@@ -169,7 +173,7 @@ template <class T> void release(DftCtx<T>* plan)
         zqr_serv_deallocate(table);
     release(plan->convolution);
     void* released = nullptr;
-    for (int k = 0; k <= plan->last_level + 1; k++) {
+    for (int k = 0; plan->is_factored && k <= plan->last_level + 1; k++) {
         zqr_serv_deallocate(plan->levels[k].twiddles);
         void* const shared = plan->levels[k].direct;
         if (shared && shared != released) zqr_serv_deallocate(released = shared);

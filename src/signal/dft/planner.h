@@ -28,6 +28,11 @@ public:
         block = use == Placed ? (P*)(start + at) : nullptr;
         return true;
     }
+    // Counts a block that nobody will use.
+    void skip(const PlanMemory& block)
+    {
+        if (use != Allocated) used = up64(used) + block.bytes();
+    }
     // For blocks that only planning needs.
     void give_back(void* block) const
     {
