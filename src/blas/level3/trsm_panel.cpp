@@ -48,11 +48,16 @@ template <int rows, bool forward, bool second> void substitute(const System& s, 
     const int ldb = s.ldb, before = forward ? -4 : 4;
     const bool unit = s.unit;
     const auto row = [](int i) { return forward ? i : rows - 1 - i; };  // of the unknown that is solved as number i
+    // Constant indices keep the factors where the sweep reads them.
+    const double one = 1, *const a = s.place(first, first);
+    const int down = s.place(1, 0) - s.a, across = s.place(0, 1) - s.a;
     Vector f[rows][rows], g[rows][4];
-    for (int i = 0; i < rows; i++) {
-        for (int k = 0; k <= i; k++) f[i][k] = all(k == i && unit ? 1.0 : s.factor(first + row(i), first + row(k))).v;
-        for (int k = 0; k < 4 && second; k++) g[i][k] = all(s.factor(first + row(i), first + before + k)).v;
-    }
+    unroll<rows>([&](auto i) ZQR_LAMBDA {
+        const double* const factors = a + row(i) * down;
+        unroll<i>([&](auto k) ZQR_LAMBDA { f[i][k] = all(factors[row(k) * across]).v; });
+        f[i][i] = all(unit ? one : factors[row(i) * across]).v;
+        if constexpr (second) unroll<4>([&](auto k) ZQR_LAMBDA { g[i][k] = all(factors[(before + k) * across]).v; });
+    });
     constexpr int together = rows % 2 ? 1 : 2;
     sweep<double>(s.n, 0, [&](auto at) {
         trans::Tile<double, together> x[rows / together];
@@ -100,24 +105,25 @@ template <int rows> void solve_rows(const System& s, int at)
     }
 }
 
-// The leading unknowns, which then leave the rows of the others, most of these `together` at a time.
-template <int rows, int together> System solve_leading(const System& s)
+// Solves the leading ones of the unknowns `at` to `end`, takes them out of the rows of the others, most of these
+// `together` at a time, and leaves the others.
+template <int rows, int together> void solve_leading(const System& s, int& at, int& end)
 {
-    const int rest = s.m - rows, from = s.forward() ? 0 : rest;
+    const int from = s.forward() ? at : end - rows;
     solve_rows<rows>(s, from);
-    int to = s.forward() ? rows : 0;
-    const int end = to + rest;
+    s.forward() ? at += rows : end -= rows;
+    int to = at;
     for (; end - to >= together; to += together) subtract<together, rows>(s, to, from);
     for (; end - to >= 4; to += 4) subtract<4, rows>(s, to, from);
-    return s.part(s.forward() ? rows : 0, rest, 0, s.n);
 }
 
 // A multiple of four unknowns.
-void solve_fours(System s)
+void solve_fours(const System& s)
 {
-    while (s.m >= 8 || s.m == 4)
-        s = s.m >= 32 ? solve_leading<32, 16>(s) : s.m >= 16 ? solve_leading<16, 8>(s)
-          : s.m >= 8 ? solve_leading<8, 4>(s) : solve_leading<4, 4>(s);
+    int at = 0, end = s.m;
+    for (int left = end; left >= 8 || left == 4; left = end - at)
+        left >= 32 ? solve_leading<32, 16>(s, at, end) : left >= 16 ? solve_leading<16, 8>(s, at, end)
+        : left >= 8 ? solve_leading<8, 4>(s, at, end) : solve_leading<4, 4>(s, at, end);
 }
 } // namespace
 
