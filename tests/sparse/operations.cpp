@@ -290,35 +290,38 @@ TYPED_TEST(Operations, WorkWithoutPreparations)
 // With 128 on the diagonal, or without a part of it
 template <class T> void expect_steps(const Sample<T>& a, int fill, bool has_diagonal)
 {
-    const T alpha = T(2);
     const int n = a.a.rows;
     const auto whole = meant(a.a, {SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT}, 1);
     const auto start = random_matrix<T>(n, 1, 100), b = random_matrix<T>(n, 1, 100);
-    auto x = start, again = start, y = start, expected = start;
     const int status = has_diagonal ? SPARSE_SUCCESS : SPARSE_INVALID_VALUE;
-    ASSERT_EQ(symgs(SPARSE_PLAIN, alpha, a, SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT, b.values.data(),
-                    x.values.data()),
-              status);
-    ASSERT_EQ(symgs_mv(SPARSE_TRANSPOSED, alpha, a, SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT,
-                       b.values.data(), again.values.data(), y.values.data()),
-              status);
-    if (status) {
-        ASSERT_TRUE(y == start);
-        return;
-    }
-    for (T& value : expected.values) value = value * alpha;
-    for (int step = 0; step < 2 * n; step++) {
-        const int i = step < n ? step : 2 * n - 1 - step;
-        T t = b(i, 0);
-        for (int j = 0; j < n; j++)
-            if (i != j) t -= whole(i, j) * expected(j, 0);
-        expected(i, 0) = t * T(1 / 128.);
-    }
-    const auto product = whole * expected;
-    ASSERT_TRUE(x == again);
-    for (int i = 0; i < n; i++) {
-        ASSERT_TRUE(near(x(i, 0), expected(i, 0)));
-        ASSERT_TRUE(near(y(i, 0), product(i, 0)));
+    for (const T alpha : {T(2), T(0)}) {
+        auto x = start, y = start, expected = start;
+        if (alpha == 0) x.values.assign(n, T(std::nan("")));  // does not count
+        auto again = x;
+        ASSERT_EQ(symgs(SPARSE_PLAIN, alpha, a, SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT, b.values.data(),
+                        x.values.data()),
+                  status);
+        ASSERT_EQ(symgs_mv(SPARSE_TRANSPOSED, alpha, a, SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT, b.values.data(),
+                           again.values.data(), y.values.data()),
+                  status);
+        if (status) {
+            ASSERT_TRUE(y == start);
+            return;
+        }
+        for (T& value : expected.values) value = value * alpha;
+        for (int step = 0; step < 2 * n; step++) {
+            const int i = step < n ? step : 2 * n - 1 - step;
+            T t = b(i, 0);
+            for (int j = 0; j < n; j++)
+                if (i != j) t -= whole(i, j) * expected(j, 0);
+            expected(i, 0) = t * T(1 / 128.);
+        }
+        const auto product = whole * expected;
+        ASSERT_TRUE(x == again);
+        for (int i = 0; i < n; i++) {
+            ASSERT_TRUE(near(x(i, 0), expected(i, 0)));
+            ASSERT_TRUE(near(y(i, 0), product(i, 0)));
+        }
     }
 }
 

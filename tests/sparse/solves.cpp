@@ -158,10 +158,11 @@ TYPED_TEST(Solves, RowByRow)
                         for (int step = 0; step < m; step++) {
                             const int i = order[step];
                             // Rows without their diagonal block are solved as if it were one.
+                            const int bounds[] = {lower ? data.start[i] : data.end[i], INT_MIN};  // one row's alone
                             const auto solve = [&](auto row) {
                                 row(!s.has_diagonal(i), step, size, base, alpha, (const T*)data.values, data.indices,
-                                    lower ? data.start : data.end, order.data(), s.diagonals.data(), b.values.data(),
-                                    y.data(), base, &lu, kind, transposed_factors);
+                                    bounds - i, order.data(), s.diagonals.data(), b.values.data(), y.data(), base, &lu,
+                                    kind, transposed_factors);
                             };
                             if (lower) solve([](auto... a) { lower_row(a...); });
                             else solve([](auto... a) { upper_row(a...); });
