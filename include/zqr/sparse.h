@@ -70,7 +70,8 @@ enum sparse_memory_hint { SPARSE_CALLERS_ARRAYS = 80, SPARSE_OWN_ARRAYS = 81 };
     int zqr_sparse_##l##_export_bsr_i4_r7v(const struct sparse_handle* a, int* base, int* block_layout, int* rows,     \
                                            int* columns, int* block_size, int** starts, int** ends,                    \
                                            int** column_indices, T** values);                                          \
-    /* Changes an entry that is stored, the first one of its place; optimize again after the last change. */           \
+    /* Changes an entry that is stored, the first one of its place. Row and column are in the index base, and those    \
+       of a number, not of its block. Optimize again after the last change. */                                         \
     int zqr_sparse_##l##_set_value_i4_r7v(struct sparse_handle* a, int row, int column, SCALAR(value));
 /* A copy has arrays of its own. kind, fill and diagonal are checked, but the whole matrix is copied. */
 int zqr_sparse_copy_i4_r7v(const struct sparse_handle* a, int kind, int fill, int diagonal,
@@ -79,7 +80,7 @@ int zqr_sparse_destroy_i4_r7v(struct sparse_handle* a);
 
 /* op(A) in another form, with arrays of its own. But CSR made of CSR with SPARSE_PLAIN shares those of A: destroy b
    first. If A was made with separate starts and ends, converting gives it arrays of its own, too: from then on it does
-   not see what callers change in theirs. */
+   not see what callers change in theirs. Blocks must fit the sizes of A; their layout goes with the base as above. */
 int zqr_sparse_convert_csr_i4_r7v(struct sparse_handle* a, int operation, struct sparse_handle** b);
 int zqr_sparse_convert_bsr_i4_r7v(struct sparse_handle* a, int block_size, int block_layout, int operation,
                                   struct sparse_handle** b);
