@@ -29,13 +29,16 @@ void update_columns(int rows, T* const* column, int next, const T* x, int incx, 
     });
 }
 
-// a += x t + y u. Whether the two terms are added to each other first is part of each routine's rounding.
+// Whether two terms are added to each other or one by one to A is part of each routine's rounding.
+enum class Terms { joined, one_by_one };
+
+// a += x t + y u
 template <class T>
 void update_column(int rows, T* column, int next, const T* x, int incx, Pack<T> t, const T* y, int incy, Pack<T> u,
-    bool terms_first)
+    Terms terms)
 {
     T* const a[] = {column};
-    if (terms_first) {
+    if (terms == Terms::joined) {
         each_row(rows, a, next, [&](auto at) {
             at.store(a[0], (keep(load(at, x, incx)) * t + keep(load(at, y, incy)) * u) + at.load(a[0]));
         });
@@ -141,8 +144,8 @@ void rank_two(const Triangle& part, T alpha, const T* x, int incx, const T* y, i
         const int d = part.diagonal(j);
         return !(x[d * incx] == 0 && y[d * incy] == 0);
     };
-    // Adds the two terms to each other first, or one after the other to A; on the diagonal that may differ.
-    const auto update = [&](int j, bool terms_first, bool diagonal_terms_first) {
+    using enum Terms;
+    const auto update = [&](int j, Terms terms, Terms on_diagonal) {
         const int d = part.diagonal(j), from = part.from(j);
         T* a = column(j);
         if (!active(j)) {
@@ -151,26 +154,27 @@ void rank_two(const Triangle& part, T alpha, const T* x, int incx, const T* y, i
         }
         const Pack<T> xj = all(x[d * incx]), yj = all(y[d * incy]), own = load1(a + d);
         const Pack<T> t = conj(yj) * factor, u = {(xj * factor).v * conjugate.v};
-        a[d] = diagonal((diagonal_terms_first ? (xj * t + yj * u) + own : (xj * t + own) + yj * u).first());
+        a[d] = diagonal((on_diagonal == joined ? (xj * t + yj * u) + own : (xj * t + own) + yj * u).first());
         update_column(part.to(j) - from, a + from, column(j + 1) - column(j), x + from * incx, incx, t,
-            y + from * incy, incy, u, terms_first);
+            y + from * incy, incy, u, terms);
     };
     const bool unit = incx == 1 && incy == 1;
     if (!in_pairs || !unit) {
-        for (int j = 0; j < part.n; j++) update(j, !unit, !unit && !is_complex<T>);
+        const Terms terms = unit ? one_by_one : joined;
+        for (int j = 0; j < part.n; j++) update(j, terms, is_complex<T> ? one_by_one : terms);
         return;
     }
-    // The roundings of an update that takes two columns at a time and treats the one element they don't share by itself.
+    // The roundings of an update that takes two columns at a time, all but the one element that they don't share.
     int j = 0;
     for (; j + 1 < part.n; j += 2) {
-        const bool pair = active(j) && active(j + 1);
-        update(j, pair, pair && part.upper);
-        update(j + 1, pair, pair && !part.upper);
+        const Terms shared = active(j) && active(j + 1) ? joined : one_by_one;
+        update(j, shared, part.upper ? shared : one_by_one);
+        update(j + 1, shared, part.upper ? one_by_one : shared);
     }
     if (j == part.n) return;
     T& last = column(j)[part.diagonal(j)];
     const T own = last;
-    update(j, false, false);
+    update(j, one_by_one, one_by_one);
     if constexpr (!is_complex<T>) {
         // The last lower column takes both terms at once, unless their product leaves the range on its way.
         const T twice = 2 * x[j] * y[j];
