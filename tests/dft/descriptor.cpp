@@ -133,6 +133,9 @@ TEST(DescriptorMisuse, Statuses)
     EXPECT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 2, nullptr), 3);
     EXPECT_EQ(DftiCreateDescriptor(&h, 34, DFTI_COMPLEX, 1, 4), 2);
     EXPECT_EQ(DftiCreateDescriptor_d_1d(&h, 34, 4), 2);
+    ASSERT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 1, 1'000'000'007), 0);  // a prime too long for a plan
+    EXPECT_EQ(DftiCommitDescriptor(h), 9);
+    DftiFreeDescriptor(&h);
 
     DftNode foreign = {};
     h = (DFTI_DESCRIPTOR_HANDLE)&foreign;

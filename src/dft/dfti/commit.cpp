@@ -55,9 +55,9 @@ constexpr auto& sc1d = static_bkdown_list<B(bkd_as2s_n_m), B(bkd_as2s_1_m), B(bk
 constexpr auto& dr1d = static_bkdown_list<B(par_1d_r2c_d), MAIN(d_r2c_1d), B(bluestein_d)>;
 constexpr auto& sr1d = static_bkdown_list<B(par_1d_r2c_s), MAIN(s_r2c_1d), B(bluestein_s)>;
 constexpr auto& dcmd = static_bkdown_list<B(bkd_dc2c_3d), B(bkd_as2s_n_m), B(bkd_as2s_1_m), B(bkd_ds2s_1_1),
-                                          B(tiny_3d_z2z), B(tiny_2d_z2z), MAIN(d_c2c_md), B(bluestein_z)>;
+                                          B(tiny_3d_z2z), B(tiny_2d_z2z), MAIN(d_c2c_md)>;
 constexpr auto& scmd = static_bkdown_list<B(bkd_sc2c_3d), B(bkd_as2s_n_m), B(bkd_as2s_1_m), B(bkd_ss2s_1_1),
-                                          B(tiny_3d_c2c), B(tiny_2d_c2c), MAIN(s_c2c_md), B(bluestein_c)>;
+                                          B(tiny_3d_c2c), B(tiny_2d_c2c), MAIN(s_c2c_md)>;
 constexpr auto& drmd = static_bkdown_list<B(tiny_3d_z2d), B(tiny_2d_z2d), B(bkd_dr2c_3d), B(bkd_dr2c_2d),
                                           MAIN(d_r2c_md), B(par_1d_r2c_d), B(bluestein_d)>;
 constexpr auto& srmd = static_bkdown_list<B(tiny_2d_c2s), B(tiny_3d_c2s), B(bkd_sr2c_3d), B(bkd_sr2c_2d),
