@@ -143,9 +143,9 @@ void zqr_spblas_r7v_dcsr1ng__f__gemvout_par ZQR_SPBLAS_csr_mvout_par(double);
 /* The sum of a product that was split. Whoever computed a part with beta 0 left it in a vector of its own.
        split_par        y += the nthreads - 1 vectors in work, ldwork apart, in the rows first to last
        split_syml_par   n rows of y, the block number ithread, += the vectors workptr[ithread - 1 .. nthreads - 2],
-   which are as long as all of y: the parts of a lower triangle that reach this block split_symu_par   n rows of y, the
-   block number nprev, += the vectors workptr[1 .. nprev], of which vector u begins with block u; blocks have nb rows:
-   the same for an upper triangle */
+                        which are as long as all of y: the parts of a lower triangle that reach this block
+       split_symu_par   n rows of y, the block number nprev counted from 0, += the vectors workptr[1 .. nprev], of which
+                        vector u begins with block u; blocks have nb rows: the same for an upper triangle */
 #define ZQR_SPBLAS_SPLIT(type, T)                                                                                   \
     void zqr_spblas_r7v_##type##split_par(const int* first, const int* last, const int* nthreads, const int* ldwork, \
                                           const T* work, T* y);                                                     \
@@ -465,8 +465,9 @@ ZQR_SPBLAS_TYPES(ZQR_SPBLAS_BLOCK_SOLVES)
           for every block that holds an entry: job[5] = -1 only counts these, into ib[0]; 0 leaves out values. m counts
           rows, but blocks of rows on the way back, where job[3] = 1 leaves out zeros.
           info 1: block_size below 1; 2: its square above `stride`; -1: no memory
-   dia    diagonals, ld apart, with their distances from the main one. job[5] = 10 chooses them, 0 takes those given;
-          plus 1 it puts what lies elsewhere into a second CSR matrix. On the way back job[5] = 0 leaves out zeros.
+   dia    diagonals, ld apart, with their distances from the main one. job[5] = 10 takes all that hold entries, for
+          which there has to be room, the fullest first; 0 takes those given; plus 1 it puts what lies elsewhere into a
+          second CSR matrix. On the way back job[5] = 0 leaves out zeros.
           info -1: no memory, or m below 1. Success leaves info alone: set it to 0 before.
    sky    rows of the lower triangle (job[3] = 0) or columns of the upper one, without gaps up to the diagonal;
           job[5] = 1 fills positions only.
@@ -499,7 +500,7 @@ ZQR_SPBLAS_TYPES(ZQR_SPBLAS_CONVERSIONS)
 
    mcsr_notr      rows first to last of C = A B, after `before` entries of earlier ones
    multcsr_trom   C = op(A) B, from `block` columns of the m x k matrix A at a time; sort 0 to 3 sorts the rows of C
-   multcsr_tr     the same for a dense C: rows are sorted and have no zeros
+   multcsr_tr     the same by way of a dense block of C: its rows are sorted and have no zeros
    mcsradd_notr   C = A + beta B; sort 1 first sorts A in place, 2 B, 3 both: their rows must ascend
    mcsradd_tr     C = A + beta op(B)
    csrmultd_ker   rows first to last of a dense C = A B, stored by columns; with _t C = op(A) B
