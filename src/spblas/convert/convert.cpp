@@ -178,12 +178,12 @@ void csr_dia(const int* job, const int* order, T* a, int* ja, int* ia, T* b, con
         return;
     }
     if (fill / 10) *diagonals = choose_diagonals(m, last, ja, ia, base, work, distance);
-    // Which diagonal has a distance
+    // Where the diagonal of each distance begins
     int* const diagonal = work + (m - 1);
     std::fill_n(+work, distances, -1);
     for (int d = *diagonals; d-- > 0;) {
         std::fill_n(b + d * ld, ld, T(0));
-        if (distance[d] > -m && distance[d] <= last) diagonal[distance[d]] = d;
+        if (distance[d] > -m && distance[d] <= last) diagonal[distance[d]] = d * ld;
     }
     const int rest_base = job[2];
     const bool keep_rest = fill % 10;
@@ -192,8 +192,8 @@ void csr_dia(const int* job, const int* order, T* a, int* ja, int* ia, T* b, con
     for (int i = 0; i < m; i++) {
         const int* const of_column = diagonal - base - i;
         for (const int end = ia[i + 1] - base; p < end; p++) {
-            const int d = of_column[ja[p]];
-            if (d >= 0) b[i + d * ld] = a[p];
+            const int at = of_column[ja[p]];
+            if (at >= 0) b[at + i] = a[p];
             else if (keep_rest) {
                 rest[k] = a[p];
                 rest_ja[k++] = ja[p] - base + rest_base;
