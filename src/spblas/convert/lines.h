@@ -34,22 +34,14 @@ template <class Each, class Place> void group_lines(int lines, int* start, int b
 template <class T> void sort_row(int count, int* columns, T* values)
 {
     if (count > 64) {  // beyond that many, moves of single entries take longer
-        const int half = count / 2;
-        sort_row(half, columns, values);
-        sort_row(count - half, columns + half, values + half);
-        // What is in its place stays there.
-        int to = std::upper_bound(columns, columns + half, columns[half]) - columns;
-        const int moved = half - to;
-        if (!moved) return;
-        const Work<int> left(moved);
-        const Work<T> left_values(moved);
-        if (left && left_values) {
-            std::copy_n(columns + to, moved, +left);
-            std::copy_n(values + to, moved, +left_values);
-            for (int i = 0, j = half; i < moved; to++) {
-                if (j < count && columns[j] < left[i]) columns[to] = columns[j], values[to] = values[j++];
-                else columns[to] = left[i], values[to] = left_values[i++];
-            }
+        struct Entry { int column, place; T value; };
+        const Work<Entry> entries(count);
+        if (entries) {
+            for (int k = 0; k < count; k++) entries[k] = {columns[k], k, values[k]};
+            std::sort(+entries, entries + count, [](const Entry& a, const Entry& b) {
+                return a.column != b.column ? a.column < b.column : a.place < b.place;
+            });
+            for (int k = 0; k < count; k++) columns[k] = entries[k].column, values[k] = entries[k].value;
             return;
         }
     }
@@ -73,7 +65,8 @@ template <class T> void sort_rows(const int* first, const int* last, const int* 
     const int base = *first == 1 && start[0] == 0 ? 0 : 1;
     for (int row = *first; row <= *last; row++) {
         const int begin = start[row - 1] - base, end = start[row] - base;
-        if (!std::is_sorted(columns + begin, columns + end)) sort_row(end - begin, columns + begin, values + begin);
+        if (begin < end && !std::is_sorted(columns + begin, columns + end))
+            sort_row(end - begin, columns + begin, values + begin);
     }
 }
 
