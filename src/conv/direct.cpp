@@ -10,6 +10,9 @@ namespace zqr::conv {
 namespace {
 
 constexpr int together = 4;  // outputs that first add the taps that they share, in the stated order
+constexpr int sorted_rows = 32;  // rows of outputs for which the signal is sorted at a time: it stays in the cache
+
+uint64_t room(bool wanted, double count) { return wanted ? uint64_t(std::min(count, 0x1p62)) : 0; }
 
 // The taps that meet the signal when tap 0 stands at `at`.
 struct Reach { int at, from, end; };
@@ -19,7 +22,6 @@ struct Range { int from, end; };
 
 template <class N, class E> class Correlation {
     static constexpr int size = Pack<N>::size;
-    static constexpr int sorted_size = (256 << 10) / sizeof(E);  // fits the cache
 
     const Grid<const E>&k, &s;
     const Grid<E>& z;
@@ -63,26 +65,15 @@ template <class N, class E> class Correlation {
     // Blocks of outputs whose taps all meet the signal
     void inner_line(int x, int end) const
     {
-        const int n = k.shape[0], taps_step = k.step[0], signal_step = s.step[0];
-        const int apart = this->apart(0), out_step = z.step[0];
-        const E *const taps = k.first, *signal = s.first + reach(0, x).at * signal_step;
+        const int n = k.shape[0], apart = this->apart(0), out_step = z.step[0];
+        const E* signal = s.first + reach(0, x).at * s.step[0];
         E* out = z.first + x * out_step;
-        if constexpr (!is_complex<N>) {
-            if (taps_step == 1 && signal_step == 1 && apart == 1) {
-                const Rows<N, E> row = {end - x, 1, 0, out, 0, out_step == 1};
-                const auto put = [=](int x, int, Pack<N> sum) ZQR_LAMBDA {
-                    conv::put(out + x * out_step, out_step, sum);
-                };
-                const Run<E> run = {taps, signal, n};
-                if (n < 4) fill(Taps<E>{&run, &run + 1, 1, 1, 1}, row, put);  // here the order makes no difference
-                else if (row.columns >= 2 * size) fill_in_turns<2>(taps, n, signal, row, put);
-                else fill_in_turns<1>(taps, n, signal, row, put);
-                return;
-            }
-        }
+        if constexpr (!is_complex<N>)
+            if (k.step[0] == 1 && s.step[0] == 1 && apart == 1 && end - x >= 2 * size)
+                return fill_in_turns<N>(k.first, n, signal, end - x, out, out_step);
         for (; x < end; x += together, signal += together * apart) {
             Pack<N> sum[together] = {};
-            add_row(sum, taps, taps_step, signal, signal_step, apart, n);
+            add_row(sum, k.first, k.step[0], signal, s.step[0], apart, n);
             for (const auto& t : sum) *out = to<E>(t.first()), out += out_step;
         }
     }
@@ -122,16 +113,23 @@ template <class N, class E> class Correlation {
     // ---- More dimensions: planes of the first two, for each index of the others
 
     const Range inner_columns = inner(0);
-    const bool sorts = apart(0) != 1 && (z.rank > 1 || any_order);
-    const Work<Run<E>, 512> runs{uint64_t(std::min(k.count() / (sorts ? 1 : k.shape[0]), 0x1p62))};
-    const Work<E> sorted{uint64_t(sorts ? sorted_size : 0)};
+    const int width = inner_columns.end - inner_columns.from;
+
+    // Where outputs skip numbers, the signal is sorted first: every skip'th number from the one on that meets tap 0
+    // makes a line, every skip'th from its neighbour on the next. So outputs side by side meet numbers side by side.
+    const int skip = decimation[0], lines = std::min(skip, k.shape[0]), line_length = width + (k.shape[0] - 1) / skip;
+    const bool sorts = apart(0) != 1 && (z.rank > 1 || any_order) && width >= size &&
+                       k.shape[0] * double(k.shape[1]) >= 3.0 * skip * decimation[1];  // else copies cost too much
+    const Work<E> sorted{room(sorts, k.count() / k.shape[0] / k.shape[1] * lines * line_length *
+                                         ((std::min(sorted_rows, z.shape[1]) - 1.0) * decimation[1] + k.shape[1]))};
+    const Work<Run<E>, 512> runs{room(true, k.count() / (sorts ? 1 : k.shape[0]))};
 
     // The rows of outputs in work
+    int rows = 1;
     Reach now[max_rank] = {};  // of the first one, from the second dimension on
-    int row = 0, rows = 1;
-    Range shared = {0, 1};     // the rows of taps that they share; these come first, the others have sums of their own
+    Reach own[together];       // of each of the first ones
+    Range shared = {0, 1};     // the rows of taps that all have; these come first, the others have sums of their own
     bool all_shared = true;
-    Reach own[together];       // of each row, if these are no more
 
     // Calls step(taps, signal) where the planes of the taps lie on those of the signal, `across` their columns.
     template <class Step> void each_plane(int d, const E* taps, const E* signal, const Step& step) const
@@ -143,8 +141,7 @@ template <class N, class E> class Correlation {
     template <class Step> ZQR_INLINE void each_plane(const Reach& across, const Step& step) const
     {
         const E *taps = k.first + across.from * k.step[0], *signal = s.first + (across.at + across.from) * s.step[0];
-        if (k.rank <= 2) step(taps, signal);
-        else each_plane(k.rank - 1, taps, signal, step);
+        each_plane(k.rank - 1, taps, signal, step);
     }
 
     // Adds these rows of taps for one output, in a sum of their own for each plane.
@@ -202,74 +199,56 @@ template <class N, class E> class Correlation {
         }
     }
 
-    void columns(Taps<E> taps, int x, int count, int first_row, int rows, int next, E* out) const
+    // The inner columns of some rows, which meet numbers `next` from each other
+    void columns(Taps<E> taps, int first_row, int rows, int next, E* out) const
     {
+        const auto [x, end] = inner_columns;
         const int out_step = z.step[0], next_out = z.step[1];
         out += x * out_step + first_row * next_out;
-        const Rows<N, E> place = {count, rows, next, out, next_out, all_shared && out_step == 1};
+        const Rows<N, E> place = {end - x, rows, next, out, next_out, all_shared && out_step == 1};
         fill(taps, place, [=, this](int i, int y, Pack<N> sums) ZQR_LAMBDA {
-            E* const to = out + i * out_step + y * next_out;
-            if (all_shared) return put(to, out_step, sums);
-            N total[size];
-            store(total, sums);
-            for (int j = 0; j < size; j++) {
-                const Pack<N> t = with_own_rows(load1(total + j), reach(0, x + i + j), own[first_row + y]);
-                to[j * out_step] = conv::to<E>(t.first());
+            if (!all_shared) {
+                N total[size];
+                store(total, sums);
+                for (int j = 0; j < size; j++)
+                    total[j] = with_own_rows(load1(total + j), reach(0, x + i + j), own[first_row + y]).first();
+                sums = load(total);
             }
+            put(out + i * out_step + y * next_out, out_step, sums);
         });
     }
 
-    // Outputs that skip numbers. These are sorted into lines, so that with each tap neighbouring outputs meet
-    // neighbours: for a tile of outputs at a time, whose lines stay in the cache.
-    void sorted_columns(int x, int count, E* out) const
+    void sorted_columns(E* out) const
     {
-        const int taps = k.shape[0], skip = decimation[0], lines = std::min(skip, taps), more = (taps - 1) / skip;
-        const int down = decimation[1], height = shared.end - shared.from;
-        int64_t planes = 1;
-        for (int d = 2; d < k.rank; d++) planes *= now[d].end - now[d].from;
-        // Half of the room is for rows that later outputs meet too.
-        const int width = std::min<int64_t>(count, sorted_size / (2 * planes * height * lines) - more);
-        if (width < size) {
-            for (int i = 0; i < count; i++) column(x + i, out);
-            return;
+        const int taps = k.shape[0], height = shared.end - shared.from, down = decimation[1];
+        const int parts = any_order ? lines : taps;  // of a row of taps: those of a line, or each for itself
+        for (int y = 0; y < rows; y += sorted_rows) {
+            const int count = std::min(sorted_rows, rows - y), signal_rows = (count - 1) * down + height;
+            Run<E>* end = runs;
+            E* to = sorted;
+            each_plane(reach(0, inner_columns.from), [&](const E* tap, const E* signal) {
+                tap += shared.from * k.step[1], signal += (now[1].at + y * down + shared.from) * s.step[1];
+                for (int r = 0; r < height; r++)
+                    for (int j = 0; j < parts; j++)
+                        *end++ = {tap + r * k.step[1] + j * k.step[0],
+                                  to + (r * lines + j % skip) * line_length + j / skip, (taps - 1 - j) / parts + 1};
+                for (int r = 0; r < signal_rows; r++, signal += s.step[1])
+                    for (int j = 0; j < lines; j++, to += line_length)
+                        if (r % down < height)  // else no tap meets the row
+                            gather_line(signal + j * s.step[0], apart(0), width + (taps - 1 - j) / skip, to);
+            });
+            columns({runs, end, skip * k.step[0], 1, 1}, y, count, down * lines * line_length, out);
         }
-        const int length = width + more, line_row = lines * length;
-        const int tall = (sorted_size / (planes * line_row) - height) / down + 1;
-        for (int i = 0; i < count; i += width)
-            for (int y = 0; y < rows; y += tall) {
-                const int first = x + std::min(i, count - width), tile_rows = std::min(tall, rows - y);
-                const int used = (tile_rows - 1) * down + height;
-                Run<E>* end = runs;
-                E* to = sorted;
-                each_plane(reach(0, first), [&](const E* tap, const E* signal) {
-                    tap += shared.from * k.step[1], signal += (reach(1, row + y).at + shared.from) * s.step[1];
-                    for (int r = 0; r < used; r++)
-                        for (int j = 0; j < lines && r % down < height; j++)
-                            gather_line(signal + r * s.step[1] + j * s.step[0], apart(0), width + (taps - 1 - j) / skip,
-                                        to + r * line_row + j * length);
-                    // Line by line, unless the taps must come one after the other
-                    for (int r = 0; r < height; r++)
-                        for (int j = 0; j < (any_order ? lines : taps); j++)
-                            *end++ = {tap + r * k.step[1] + j * k.step[0],
-                                      to + r * line_row + j % skip * length + j / skip,
-                                      any_order ? (taps - 1 - j) / skip + 1 : 1};
-                    to += used * line_row;
-                });
-                columns({runs, end, skip * k.step[0], 1, 1}, first, width, y, tile_rows, down * line_row, out);
-            }
     }
 
     void fill_rows(E* out) const
     {
         const auto [from, end] = inner_columns;
-        const int count = end - from;
-        const bool singly = count < size || shared.from == shared.end;
-        // Sorted numbers must meet some outputs each.
-        const bool sort = sorts && k.shape[0] * double(k.shape[1]) >= 3.0 * decimation[0] * decimation[1];
+        const bool singly = width < size || shared.from == shared.end;
         for (int x = 0; x < (singly ? end : from); x++) column(x, out);
         if (!singly) {
-            if (sort) sorted_columns(from, count, out);
-            else columns(shared_taps(reach(0, from)), from, count, 0, rows, apart(1), out);
+            if (sorts) sorted_columns(out);
+            else columns(shared_taps(reach(0, from)), 0, rows, apart(1), out);
         }
         for (int x = end; x < z.shape[0]; x++) column(x, out);
     }
@@ -277,7 +256,7 @@ template <class N, class E> class Correlation {
     void plane(E* out)
     {
         const Range inner = any_order ? this->inner(1) : inner_blocks(1);
-        for (row = 0; row < z.shape[1]; row += rows) {
+        for (int row = 0; row < z.shape[1]; row += rows) {
             const bool all_inner = row == inner.from && row < inner.end;
             rows = all_inner ? inner.end - row : any_order ? 1 : std::min(together, z.shape[1] - row);
             now[1] = reach(1, row);
@@ -334,7 +313,6 @@ int convolve_directly(Operation operation, const Grid<const E>& x, const Grid<co
     const bool copies_pay = turn ? nk * outputs > 2 * ns : nk * outputs >= 2 * ns && ns * outputs >= 2 * nk;
     const bool copy_taps = turn || (copies_pay && !is_dense(taps));
     const bool copy_signal = copies_pay && (any_order ? signal.step[0] != 1 : !is_dense(signal));
-    const auto room = [](bool wanted, double count) { return wanted ? uint64_t(std::min(count, 0x1p62)) : 0; };
     const Work<E> taps_copy(room(copy_taps, nk)), signal_copy(room(copy_signal, ns));
     if (!taps_copy || !signal_copy) return CONV_NO_MEMORY;
 

@@ -80,11 +80,11 @@ ZQR_INLINE void add_taps(Pack<N> (&sum)[count], Taps<E> taps, int place, int nex
 {
     for (auto& t : sum) t = Pack<N>{};  // one by one: g++ clears an array by a slow instruction
     for (const Run<E>* run = taps.begin; run < taps.end; run++) {
-        const E *tap = run->taps, *x = run->signal + place, *far = x + 2 * next;
-        for (int i = run->count; i > 0; i--, tap += taps.step, x += taps.signal_step, far += taps.signal_step) {
+        const E *tap = run->taps, *x = run->signal + place;
+        for (int i = run->count; i > 0; i--, tap += taps.step, x += taps.signal_step) {
             const Pack<N> t = everywhere<N>(tap);
             unroll<count>([&](auto j) ZQR_LAMBDA {
-                sum[j] += read(At<N, whole>{0}, whole || j < 2 ? x + j * next : far + (j - 2) * next, apart) * t;
+                sum[j] += read(At<N, whole>{0}, x + j * next, apart) * t;
             });
         }
     }
@@ -131,7 +131,6 @@ template <int step, class N, class E, class Put> void fill(Taps<E> taps, Rows<N,
 {
     constexpr int size = Pack<N>::size, many = is_complex<N> ? 4 : 5;  // one more, and g++ may run out of registers
     if (rows.columns >= many * size) fill<step, many>(taps, rows, put);
-    else if (rows.columns >= 2 * size) fill<step, 2>(taps, rows, put);
     else fill<step, 1>(taps, rows, put);
 }
 template <class N, class E, class Put> void fill(Taps<E> taps, Rows<N, E> rows, const Put& put)
@@ -142,13 +141,14 @@ template <class N, class E, class Put> void fill(Taps<E> taps, Rows<N, E> rows, 
     else fill<0>(taps, rows, put);
 }
 
-// The same for outputs that add up their taps as add_row does, n of them side by side: those that take turns have sums
-// of their own, two in double and four in single precision. Two of these at a time leave registers for more outputs.
-template <int registers, class N, class E, class Put>
-[[gnu::noinline]] void fill_in_turns(const E* taps, int n, const E* signal, Rows<N, E> row, const Put& put)
+// A line of outputs that add up their taps as add_row does: those that take turns have sums of their own, two in double
+// and four in single precision. Two of these at a time leave registers for more outputs.
+template <class N, class E>
+[[gnu::noinline]] void fill_in_turns(const E* taps, int n, const E* signal, int count, E* out, int out_step)
 {
-    constexpr int size = Pack<N>::size, half = size / 2;
+    constexpr int size = Pack<N>::size, half = size / 2, registers = 2;
     const int whole = n - n % size;
+    const Rows<N, E> row = {count, 1, 0, out, 0, out_step == 1};
     row.template fill<registers>([=](int x, int, Pack<N> (&total)[registers]) ZQR_LAMBDA {
         const E* const numbers = signal + x;
         const auto add = [=](Pack<N> (&sum)[registers], int tap) ZQR_LAMBDA {
@@ -165,7 +165,7 @@ template <int registers, class N, class E, class Put>
             });
         });
         for (int i = whole; i < n; i++) add(total, i);
-    }, put);
+    }, [=](int x, int, Pack<N> sum) ZQR_LAMBDA { put(out + x * out_step, out_step, sum); });
 }
 
 } // namespace zqr::conv

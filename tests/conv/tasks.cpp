@@ -142,30 +142,33 @@ TYPED_TEST(Convolution, LargeFilters)
     }
 }
 
-// Outputs that skip some are the same numbers, also where a picture is larger than the tiles that are worked on. Whole
-// numbers make all sums exact.
+// Outputs that skip some are the same numbers: with more rows than are worked on at a time, and where templates leave
+// out rows of the picture. Whole numbers make all sums exact.
 TEST(Convolution, Decimation)
 {
-    const int nx[] = {30, 30}, ny[] = {900, 110}, all[] = {871, 81}, nz[] = {436, 27};
-    const int start[] = {0, 0}, decimation[] = {2, 3};
-    std::vector<double> x(900), y(900 * 110);
-    for (auto* v : {&x, &y})
-        for (double& t : *v) t = random_below(9) - 4;
-    const auto correlate = [&](int mode, const int* nz, const int* step) {
-        std::vector<double> z(nz[0] * nz[1]);
-        Handle h;
-        zqr_conv_r7v_newtask(&h.task, CONV_CORRELATION, 0, mode, CONV_REAL, CONV_DOUBLE, 2, nx, ny, nz);
-        zqr_conv_r7v_edittask(h.task, CONV_START, start);
-        if (step) zqr_conv_r7v_edittask(h.task, CONV_DECIMATION, step);
-        EXPECT_EQ(0, zqr_conv_r7v_exec(h.task, &x[0], nullptr, &y[0], nullptr, &z[0], nullptr));
-        return z;
-    };
-    const auto full = correlate(CONV_DIRECT, all, nullptr);
-    for (const int mode : {CONV_AUTO, CONV_DIRECT}) {
-        const auto z = correlate(mode, nz, decimation);
-        for (int j = 0; j < nz[1]; j++)
-            for (int i = 0; i < nz[0]; i++)
-                ASSERT_EQ(z[i + j * nz[0]], full[2 * i + 3 * j * all[0]]) << "mode " << mode << " at " << i << " " << j;
+    for (const int height : {30, 2}) {
+        const int nx[] = {30, height}, ny[] = {90, 140}, all[] = {61, 141 - height};
+        const int start[] = {0, 0}, decimation[] = {2, 3}, nz[] = {31, (all[1] + 2) / 3};
+        std::vector<double> x(nx[0] * nx[1]), y(ny[0] * ny[1]);
+        for (auto* v : {&x, &y})
+            for (double& t : *v) t = random_below(9) - 4;
+        const auto correlate = [&](int mode, const int* nz, const int* step) {
+            std::vector<double> z(nz[0] * nz[1]);
+            Handle h;
+            zqr_conv_r7v_newtask(&h.task, CONV_CORRELATION, 0, mode, CONV_REAL, CONV_DOUBLE, 2, nx, ny, nz);
+            zqr_conv_r7v_edittask(h.task, CONV_START, start);
+            if (step) zqr_conv_r7v_edittask(h.task, CONV_DECIMATION, step);
+            EXPECT_EQ(0, zqr_conv_r7v_exec(h.task, &x[0], nullptr, &y[0], nullptr, &z[0], nullptr));
+            return z;
+        };
+        const auto full = correlate(CONV_DIRECT, all, nullptr);
+        for (const int mode : {CONV_AUTO, CONV_DIRECT}) {
+            const auto z = correlate(mode, nz, decimation);
+            for (int j = 0; j < nz[1]; j++)
+                for (int i = 0; i < nz[0]; i++)
+                    ASSERT_EQ(z[i + j * nz[0]], full[2 * i + 3 * j * all[0]])
+                        << "height " << height << " mode " << mode << " at " << i << " " << j;
+        }
     }
 }
 
