@@ -41,7 +41,7 @@ enum { DNN_CONVOLUTION = 1, DNN_MAXIMUM = 3, DNN_MINIMUM = 4, DNN_AVERAGE_INSIDE
 
 /* Offsets are those of the first window from the first element, and the same at the far end: -1 is one element of
    padding. DNN_LEADING_OFFSETS derives the far ones from the sizes, DNN_ALL_OFFSETS finds them behind the others. Where
-   windows don't come out even, pooling has one more output with the first and leaves the rest out with the second. */
+   the last window of a pooling reaches too far, it counts with DNN_LEADING_OFFSETS, not with DNN_ALL_OFFSETS. */
 enum { DNN_LEADING_OFFSETS = 0, DNN_ALL_OFFSETS = 256 };
 
 enum { DNN_SIMPLE = 0, DNN_NBX_DATA = 1, DNN_NBX_FILTER_FORWARD = 2, DNN_NBX_FILTER_BACKWARD = 3, DNN_BLOCKED = 4 };

@@ -3,8 +3,8 @@
    of yours: 125 integers `ipar`, which you clear before the first init, and the reals `par`, which commit lays out.
 
    The last argument receives a status: 0 done, 1 done with a warning, below 0 failed. Failures and warnings are also
-   reported on standard output. Set ipar[1] for the ones and ipar[2] for the others after init: 0 silences them, a
-   negative number sends them to a log file. */
+   reported on standard output. After init you may set ipar[1] for failures and ipar[2] for warnings: 0 silences them,
+   a negative number sends them to a log file. */
 #pragma once
 #include <zqr/dfti.h>
 #ifdef __cplusplus
@@ -26,8 +26,8 @@ extern "C" {
    as the mean with its neighbour, in boxes only at the ends along z.
 
    f is the right-hand side, then the solution. Commit changes it too, so fill it before each one. With another f, or
-   other values on the sides, set ipar[0] = 9, fill f, commit and solve. For other lengths, numbers of intervals, sides
-   or q free the problem and begin with init. An axis wants 2 intervals or more, a periodic one 4.
+   other values on the sides, set ipar[0] = 9, fill f, commit and solve. For other lengths, numbers of intervals,
+   letters or q free the problem and begin with init. An axis wants 2 intervals or more, a periodic one 4.
    par: 5 nx / 2 + ny + 15 reals in the plane, 5 (nx + ny) / 2 + 15 in a box.
 
    With uneven steps along x, which commit takes last, y and z are transformed: their handles come as z, y, and par has
