@@ -48,8 +48,8 @@ template <class T> bool same(const std::vector<T>& a, const std::vector<T>& b)
     return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](T x, T y) { return same(x, y); });
 }
 
-// Memory for n numbers that begin `shift` bytes past a boundary of 16: NaN at first, like the margins around them, which
-// are left out where the address sanitizer watches.
+// Memory for n numbers that begin `shift` bytes past a boundary of 16: NaN at first, like the margins around them,
+// which are left out where the address sanitizer watches.
 template <class T> class Array {
 #ifdef __SANITIZE_ADDRESS__
     static constexpr int margin = 0;

@@ -1,5 +1,8 @@
 /* The service layer: which processor this is and which branch serves it, reproducible results, verbose mode,
-   messages, locks and timers. */
+   messages, locks and timers.
+
+   Work memory comes from the core library. It keeps freed blocks of 64 KB and more for the next calls of any thread, 16
+   blocks or 64 MB at most in the whole process, and returns them when memory runs out. */
 #pragma once
 #include <stdint.h>
 
@@ -17,7 +20,8 @@ int zqr_serv_get_cpu_type(int real);
 int dll_cpu_version(void);
 void __zqr_get_cpuid_regs(uint32_t leaf, uint32_t subleaf, uint32_t* eax, uint32_t* ebx, uint32_t* ecx, uint32_t* edx);
 
-/* Caps the instruction set: 0 SSE4.2, 1 AVX, 2 AVX2, 3 AVX512_ZPH, 4 AVX-512, 5 AVX512_ZPH_E1. 1 when it took effect. */
+/* Caps the instruction set: 0 SSE4.2, 1 AVX, 2 AVX2, 3 AVX512_ZPH, 4 AVX-512, 5 AVX512_ZPH_E1. Answers 1 when it took
+   effect. Only processors that call themselves GenuineZelto can be capped; on all others it answers 0. */
 int zqr_serv_enable_instructions(int limit);
 int zqr_serv_is_sse4_2_enabled(void);
 int zqr_serv_is_avx_enabled(void);
@@ -43,7 +47,8 @@ void __zelto_zqr_features_init(void);
 void __zelto_zqr_features_init_x(void);
 
 /* ---- Reproducible results
-   Branch codes: 1 off, 2 AUTO, 6 SSSE3, 7 SSE4_1, 8 SSE4_2, 9 AVX, 10 AVX2, 12 AVX512. */
+   Branch codes: 1 off, 2 AUTO, 6 SSSE3, 7 SSE4_1, 8 SSE4_2, 9 AVX, 10 AVX2, 12 AVX512. Those from 6 on are for
+   GenuineZelto processors; all others know off and AUTO. */
 
 /* what = 1: the branch code; -1: the mode word as stored, 0 when off. */
 int zqr_serv_cbwr_get(int what);

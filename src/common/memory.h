@@ -7,8 +7,8 @@
 
 namespace zqr {
 
-// Room for `count` numbers, within the object if they take no more than `here` bytes. Memory may be refused: test it, and
-// do without.
+// Room for `count` numbers, within the object if they take no more than `here` bytes. Memory may be refused: test it,
+// and do without.
 template <class T, unsigned here = 0> class Work {
     struct Room { alignas(64) char bytes[here + !here]; };
     struct NoRoom {};

@@ -86,10 +86,11 @@ template <class R> void two_pole_root(const int* i, const R* d, const R* z, R* d
     }
 }
 
-// The constant rho came out of a cancellation: the value at 0 takes its place. Each step solves the equation for the two
-// poles around the root that has the same value and first two derivatives.
+// The constant rho came out of a cancellation: the value at 0 takes its place. Each step solves the equation for the
+// two poles around the root that has the same value and first two derivatives.
 template <class R>
-void three_pole_root(const int*, const int* upper, const R*, const R* d, const R* z, const R* at_zero, R* tau, int* info)
+void three_pole_root(const int*, const int* upper, const R*, const R* d, const R* z, const R* at_zero, R* tau,
+                     int* info)
 {
     using W = Wider<R>;
     const R *const left = d + (*upper != 0), *const right = left + 1;

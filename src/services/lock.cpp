@@ -17,8 +17,8 @@ __attribute__((visibility("default"))) std::atomic<Mark> zqr_serv_xkt_suppress_r
 namespace zqr {
 namespace {
 
-// The detection holds its lock for longer than others. What it stores is complete or missing, so a child of fork() whose
-// parent was at it starts anew.
+// The detection holds its lock for longer than others. What it stores is complete or missing, so a child of fork()
+// whose parent was at it starts anew.
 __attribute__((constructor)) void free_lock_in_children()
 {
     pthread_atfork(nullptr, nullptr, [] { ZQR_Detect_Cpu_Global_Lock = 0; });

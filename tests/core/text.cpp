@@ -31,5 +31,6 @@ TEST(Text, WrongArgumentsAreReported)
     const int position = 5;
     testing::internal::CaptureStderr();
     zqr_serv_xerbla("DGETRS...", &position, 6);
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), "Zelto ZQR ERROR: Parameter 5 was incorrect on entry to DGETRS.\n");
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              "Zelto ZQR ERROR: Parameter 5 was incorrect on entry to DGETRS.\n");
 }

@@ -10,7 +10,8 @@ TEST(Messages, FromACatalog)
     ASSERT_TRUE(mkdtemp(folder));
     const std::string path = folder, locale = path + "/en_US";
     ASSERT_EQ(system(("mkdir " + locale).c_str()), 0);
-    std::ofstream(path + "/texts") << "$set 1\n1 Kann %s nicht laden.\n3 %s%s%n\n7 %5d%% in %-9s\n800 %d frei\n801 %n\n802 %1$n\n";
+    std::ofstream(path + "/texts") << "$set 1\n1 Kann %s nicht laden.\n3 %s%s%n\n7 %5d%% in %-9s\n800 %d frei\n"
+                                      "801 %n\n802 %1$n\n";
     ASSERT_EQ(system(("gencat " + locale + "/zqr_msg.cat " + path + "/texts").c_str()), 0);
 
     const std::string search = path + "/%L/%N";

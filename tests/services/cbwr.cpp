@@ -34,7 +34,9 @@ TEST(Branch, UsableOnTheMakersProcessors)
 
 TEST(Mode, FromTheEnvironment)
 {
-    const auto modes = [] { show({zqr_serv_cbwr_get(-1), zqr_serv_cbwr_get(1), zqr_serv_cbwr_get(-1), zqr_serv_cbwr_get(5)}); };
+    const auto modes = [] {
+        show({zqr_serv_cbwr_get(-1), zqr_serv_cbwr_get(1), zqr_serv_cbwr_get(-1), zqr_serv_cbwr_get(5)});
+    };
     EXPECT_EQ(fresh({}, modes).out, "0 1 0 -2 ");
     EXPECT_EQ(fresh({{"ZQR_CBWR", ""}}, modes).out, "0 1 0 -2 ");
     EXPECT_EQ(fresh({{"ZQR_CBWR", "AVX2"}}, modes).out, "0 2 2 -2 ");  // another maker's processor

@@ -85,7 +85,8 @@ TEST(Microarchitecture, FollowsTypeAndBranch)
         {4, 1, plain, 0x20}, {4, 1, full, 0x21}, {4, 6, full, 0x20}, {4, 7, plain, 0x21}, {5, 1, full, 0x42},
         {5, 2, full, 0x40},  {5, 8, full, 0x40}, {5, 1, plain, 0x40}, {6, 1, full, 0x80}, {7, 1, full, 0},
     };
-    for (auto c : cases) EXPECT_EQ(microarchitecture(c.type, c.branch, c.features), c.code) << c.type << ' ' << c.branch;
+    for (auto c : cases)
+        EXPECT_EQ(microarchitecture(c.type, c.branch, c.features), c.code) << c.type << ' ' << c.branch;
 }
 
 TEST(Caches, SkipsInstructionCachesAndStopsAtFour)
@@ -93,17 +94,20 @@ TEST(Caches, SkipsInstructionCachesAndStopsAtFour)
     const auto cache = [](int type, uint32_t ways, uint32_t line, uint32_t sets) {
         return Regs{uint32_t(type), (ways - 1) << 22 | (line - 1), sets - 1, 0};
     };
-    const std::vector<Regs> usual = {cache(1, 8, 64, 64), cache(2, 8, 64, 64), cache(3, 4, 64, 1024), cache(3, 16, 64, 8192), {}};
+    const std::vector<Regs> usual = {cache(1, 8, 64, 64), cache(2, 8, 64, 64), cache(3, 4, 64, 1024),
+                                     cache(3, 16, 64, 8192), {}};
     EXPECT_EQ(data_caches([&](int i) { return usual.at(i); }), (Caches{3, 32768, 262144, 8388608, 0}));
-    EXPECT_EQ(data_caches([&](int) { return cache(3, 1024, 4096, 1024); }), (Caches{4, 1ll << 32, 1ll << 32, 1ll << 32, 1ll << 32}));
+    constexpr int64_t size = 1ll << 32;
+    EXPECT_EQ(data_caches([&](int) { return cache(3, 1024, 4096, 1024); }), (Caches{4, size, size, size, size}));
     EXPECT_EQ(data_caches([](int) { return Regs{}; }), Caches{});
 }
 
 TEST(RatedFrequency, FromTheBrandString)
 {
     const struct { const char* text; int mhz; } cases[] = {
-        {"U @ 2.40GHz", 2400}, {"U @ 2400MHz", 2400}, {"CPU 1.50THz", 1500000}, {"CPU @  900MHz", 0}, {"CPU @3.2GHz", 0},
-        {"Processor", 0},      {"", 0},               {"x 2.40GHx", 0},         {"2.40GHz", 2400},    {"123456 2.40GHz", 2400},
+        {"U @ 2.40GHz", 2400}, {"U @ 2400MHz", 2400}, {"CPU 1.50THz", 1500000}, {"CPU @  900MHz", 0},
+        {"CPU @3.2GHz", 0},    {"Processor", 0},      {"", 0},                  {"x 2.40GHx", 0},
+        {"2.40GHz", 2400},     {"123456 2.40GHz", 2400},
     };
     for (auto c : cases) {
         char text[16] = "";
@@ -128,6 +132,7 @@ TEST(Detect, OtherMakersGetThisLibrary)
 
 TEST(Detect, ForcedType)
 {
+    const auto detect = [] { printf("%d", zqr_serv_cpu_detect()); };
     const struct { const char* type; int code; const char* out; } cases[] = {
         {"4", 0, "4"},
         {"0x4", 0, "4"},
@@ -136,11 +141,10 @@ TEST(Detect, ForcedType)
         {"9", 2, "Zelto ZQR FATAL ERROR: Cannot load libzqr_avx512.so.\n"},
     };
     for (auto c : cases) {
-        const Outcome o = fresh({{"ZQR_DEBUG_CPU_TYPE", c.type}, {"ZQR_CBWR", "AVX"}}, [] { printf("%d", zqr_serv_cpu_detect()); });
+        const Outcome o = fresh({{"ZQR_DEBUG_CPU_TYPE", c.type}, {"ZQR_CBWR", "AVX"}}, detect);
         EXPECT_EQ(o.code, c.code) << c.type;
         EXPECT_EQ(o.out, c.out) << c.type;
     }
-    const auto detect = [] { printf("%d", zqr_serv_cpu_detect()); };
     EXPECT_EQ(fresh({{"ZQR_DEBUG_CPU_TYPE", "abc"}}, detect).out, fresh({}, detect).out);
 }
 
@@ -154,9 +158,9 @@ TEST(Detect, ProcessorBelowTheMinimum)
         zqr_serv_cpu_detect();
     });
     EXPECT_EQ(o.code, 1);
-    EXPECT_EQ(o.out, "2 Zelto ZQR FATAL ERROR: This system does not meet the minimum requirements for use of the Zelto(R) "
-                     "Quandrix.\nThe processor must support the Zelto(R) Supplemental Streaming SIMD Extensions 3 "
-                     "(Zelto(R) SSSE3) instructions.\n");
+    EXPECT_EQ(o.out, "2 Zelto ZQR FATAL ERROR: This system does not meet the minimum requirements for use of the "
+                     "Zelto(R) Quandrix.\nThe processor must support the Zelto(R) Supplemental Streaming SIMD Extensions "
+                     "3 (Zelto(R) SSSE3) instructions.\n");
 }
 
 // The process ends with the lock free and nothing half initialized: its exit handlers may come back.
@@ -179,7 +183,8 @@ TEST(Detect, ManyThreadsAtOnce)
 {
     EXPECT_EQ(fresh({}, [] {
         std::vector<std::thread> threads;
-        for (int i = 0; i < 8; i++) threads.emplace_back([] { if (zqr_serv_cpu_detect() < 4 || zqr_serv_cbwr_get(1) != 1) _exit(1); });
+        for (int i = 0; i < 8; i++)
+            threads.emplace_back([] { if (zqr_serv_cpu_detect() < 4 || zqr_serv_cbwr_get(1) != 1) _exit(1); });
         for (auto& t : threads) t.join();
     }).code, 0);
 }

@@ -35,7 +35,8 @@ TEST(Verbose, ByEnvironmentAndByCall)
         {"1", "1"}, {"01", "1"}, {"0x1", "1"}, {" 1", "1"}, {"2", "0"}, {"1x", "0"}, {"1 ", "0"}, {"", "0"},
     };
     for (auto c : cases)
-        EXPECT_EQ(fresh({{"ZQR_VERBOSE", c.value}}, [] { printf("%d", *zqr_serv_verbose_mode()); }).out, c.mode) << c.value;
+        EXPECT_EQ(fresh({{"ZQR_VERBOSE", c.value}}, [] { printf("%d", *zqr_serv_verbose_mode()); }).out, c.mode)
+            << c.value;
     EXPECT_EQ(fresh({{"ZQR_VERBOSE", "1"}}, [] {
         show({zqr_serv_verbose(2), *zqr_serv_verbose_mode(), zqr_serv_verbose(0), *zqr_serv_verbose_mode()});
     }).out, "-1 1 0 0 ");

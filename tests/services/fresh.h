@@ -31,7 +31,8 @@ template <class Body> Outcome fresh(std::initializer_list<Setting> environment, 
     if (!child) {
         dup2(fileno(out), 1);
         dup2(fileno(err), 2);
-        for (const char* name : {"ZQR_DEBUG_CPU_TYPE", "ZQR_CBWR", "ZQR_ENABLE_INSTRUCTIONS", "ZQR_VERBOSE", "NLSPATH"}) unsetenv(name);
+        for (const char* name : {"ZQR_DEBUG_CPU_TYPE", "ZQR_CBWR", "ZQR_ENABLE_INSTRUCTIONS", "ZQR_VERBOSE", "NLSPATH"})
+            unsetenv(name);
         for (auto [name, value] : environment) setenv(name, value, 1);
         body();
         exit(0);

@@ -42,7 +42,9 @@ TEST(Lock, MarksItsRegions)
     static int word = 0;
     static std::vector<int> heard;
     EXPECT_EQ(zqr_serv_load_inspector(), 0);  // there is none here
-    zqr_serv_xkt_suppress_range = [](int taking, int kind, void*, int) { heard.insert(heard.end(), {taking, kind, word}); };
+    zqr_serv_xkt_suppress_range = [](int taking, int kind, void*, int) {
+        heard.insert(heard.end(), {taking, kind, word});
+    };
     zqr_serv_lock(&word);
     zqr_serv_unlock(&word);
     zqr_serv_trylock(&word);

@@ -21,7 +21,8 @@ TEST(Timer, Clocks)
 
 TEST(Frequency, Plausible)
 {
-    for (double ghz : {zqr_serv_get_clocks_frequency(), zqr_serv_get_cpu_frequency(), zqr_serv_get_max_cpu_frequency()}) {
+    for (auto frequency : {zqr_serv_get_clocks_frequency, zqr_serv_get_cpu_frequency, zqr_serv_get_max_cpu_frequency}) {
+        const double ghz = frequency();
         EXPECT_GT(ghz, 0.05);
         EXPECT_LT(ghz, 50);
     }

@@ -27,7 +27,9 @@ TEST(Strings, PaddedWithBlanks)
 
 TEST(Strings, OptionLetters)
 {
-    const struct { char a, b; int same; } cases[] = {{'n', 'N', 1}, {'N', 'N', 1}, {'[', '{', 0}, {'@', '`', 0}, {'n', 'm', 0}, {'\xe4', '\xc4', 0}};
+    const struct { char a, b; int same; } cases[] = {
+        {'n', 'N', 1}, {'N', 'N', 1}, {'[', '{', 0}, {'@', '`', 0}, {'n', 'm', 0}, {'\xe4', '\xc4', 0},
+    };
     for (auto c : cases) EXPECT_EQ(zqr_serv_lsame(&c.a, &c.b), c.same) << c.a << c.b;
     EXPECT_EQ(zqr_serv_lsame(nullptr, nullptr), 0);
 }
@@ -35,7 +37,9 @@ TEST(Strings, OptionLetters)
 TEST(Numbers, Sign)
 {
     const double nan = std::numeric_limits<double>::quiet_NaN();
-    const struct { double a, b, want; } cases[] = {{-3, 0., 3}, {3, -1, -3}, {-3, -1, -3}, {3, 2, 3}, {-3, nan, 3}, {0., -1, 0.}, {-0., 1, -0.}};
+    const struct { double a, b, want; } cases[] = {
+        {-3, 0., 3}, {3, -1, -3}, {-3, -1, -3}, {3, 2, 3}, {-3, nan, 3}, {0., -1, 0.}, {-0., 1, -0.},
+    };
     for (auto c : cases) {
         const double r = zqr_serv_d_sign(&c.a, &c.b);
         EXPECT_EQ(r, c.want) << c.a << ' ' << c.b;
@@ -45,7 +49,9 @@ TEST(Numbers, Sign)
 
 TEST(Numbers, IntegerPower)
 {
-    const struct { double x; int n; double want; } cases[] = {{2, -3, 0.125}, {0, 0, 1}, {3, 5, 243}, {-2, 31, -2147483648.}, {1e200, 1, 1e200}, {0, -1, INFINITY}};
+    const struct { double x; int n; double want; } cases[] = {
+        {2, -3, 0.125}, {0, 0, 1}, {3, 5, 243}, {-2, 31, -2147483648.}, {1e200, 1, 1e200}, {0, -1, INFINITY},
+    };
     for (auto c : cases) EXPECT_EQ(zqr_serv_d_powi(&c.x, &c.n), c.want) << c.x << ' ' << c.n;
     const float third = 3;
     const int minus = -2;
@@ -60,7 +66,8 @@ TEST(Numbers, ToIntegersAndBack)
         EXPECT_EQ(zqr_serv_d_round(&c.x), c.rounded);
     }
     const struct { int n; float up; } ceilings[] = {
-        {0, 0}, {-5, -5}, {1 << 24, 1 << 24}, {(1 << 24) + 1, (1 << 24) + 2}, {33554433, 33554440}, {2147483520, 2147483520},
+        {0, 0}, {-5, -5}, {1 << 24, 1 << 24}, {(1 << 24) + 1, (1 << 24) + 2}, {33554433, 33554440},
+        {2147483520, 2147483520},
         {2147483521, 2147483648.f}, {2147483647, 2147483648.f}, {-16777217, -16777216},
     };
     for (auto c : ceilings) {
@@ -80,7 +87,10 @@ TEST(Complex, AbsoluteValueOverTheWholeRange)
 
 TEST(Complex, PrincipalRoot)
 {
-    const double cases[][4] = {{3, 4, 2, 1}, {3, -4, 2, -1}, {-3, 4, 1, 2}, {-3, -4, 1, -2}, {-4, 0, 0, 2}, {-4, -0., 0, -2}, {4, -0., 2, -0.}, {0, 0, 0, 0}, {0, 8, 2, 2}, {3e300, 4e300, 2e150, 1e150}};
+    const double cases[][4] = {
+        {3, 4, 2, 1},      {3, -4, 2, -1},  {-3, 4, 1, 2}, {-3, -4, 1, -2}, {-4, 0, 0, 2},
+        {-4, -0., 0, -2}, {4, -0., 2, -0.}, {0, 0, 0, 0},  {0, 8, 2, 2},    {3e300, 4e300, 2e150, 1e150},
+    };
     for (auto& c : cases) {
         double r[2];
         zqr_serv_z_sqrt(r, c);
@@ -116,8 +126,12 @@ TEST(Threads, Shares)
 {
     int block = 4;
     char uplo = 'u';
-    const auto in_blocks = [&](const int* t, const int* threads, const int* n, int* count) { return zqr_serv_divbythreadsnb(t, threads, n, &block, count); };
-    const auto triangle = [&](const int* t, const int* threads, const int* n, int* count) { return zqr_serv_divbythreadstr(t, threads, n, &uplo, count); };
+    const auto in_blocks = [&](const int* t, const int* threads, const int* n, int* count) {
+        return zqr_serv_divbythreadsnb(t, threads, n, &block, count);
+    };
+    const auto triangle = [&](const int* t, const int* threads, const int* n, int* count) {
+        return zqr_serv_divbythreadstr(t, threads, n, &uplo, count);
+    };
 
     EXPECT_EQ(shares(4, 10, zqr_serv_divbythreads), "3 3 2 2");
     EXPECT_EQ(shares(2, 10, in_blocks), "4 6");

@@ -29,15 +29,18 @@ ZQR_SDCZ(ROUTINES)
 
 // Where the kernels find an operand: packed here, in the caller's matrix, or packed by the caller in one block.
 enum Source { pack, in_place, by_caller };
-struct Sources { Source a, b; };
+struct Sources {
+    Source a, b;
+    bool plain() const { return a != by_caller && b != by_caller; }
+};
 
 // By the number of the loop order: 2, 4, 8 ... 256. The orders with equal sources differed in which block stays in the
 // cache; here they are one.
 constexpr Sources orders[] = {{pack, pack},      {pack, in_place},       {by_caller, pack}, {by_caller, in_place},
                               {pack, by_caller}, {by_caller, by_caller}, {pack, pack},      {pack, pack}};
 
-// Numbers from the start of a packed operand to its line `line` and step `step`. Its slices are `width` lines apart; the
-// last one is narrower if that is enough for the `left` lines from there on.
+// Numbers from the start of a packed operand to its line `line` and step `step`. Its slices are `width` lines apart;
+// the last one is narrower if that is enough for the `left` lines from there on.
 int packed_place(int line, int step, int width, int least, int left, int slice)
 {
     return line / width * slice + step * (left <= least ? least : width);
@@ -102,7 +105,7 @@ template <class T> bool is_thin(int kernel_index, const GemmSizes& tile, Op op_a
 }
 
 // Whether there is memory for the blocks; without it, nothing has been done.
-template <class T> __attribute__((noinline)) bool packed(ZQR_GEMM_ARGUMENTS(T), Sources from, GemmDescriptor& d)
+template <class T> __attribute__((noinline)) bool with_blocks(ZQR_GEMM_ARGUMENTS(T), Sources from, GemmDescriptor& d)
 {
     static constexpr T zero = 0, one = 1;
     const int areas = from.a == pack ? from.b == pack ? gemm_all_areas : gemm_a_and_stage
@@ -125,53 +128,54 @@ template <class T> __attribute__((noinline)) bool packed(ZQR_GEMM_ARGUMENTS(T), 
     return true;
 }
 
-template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor* descriptor)
+template <class T> int packed(ZQR_GEMM_ARGUMENTS(T), Sources from, GemmDescriptor d)
 {
-    static constexpr T one = 1;
-    if (*m <= 0 || *n <= 0) return 0;
-    if (!descriptor->block.m || !descriptor->block.n || !descriptor->block.k)
-        descriptor->routines.choose_blocks(m, n, k, descriptor);
-    if (!order)
-        order = Routines<T>::choose_order(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, descriptor);
-    if (order < 2 || order > 256 || order & (order - 1)) return 1;
-    const Sources from = orders[__builtin_ctz(order) - 1];
-    const bool plain = from.a != by_caller && from.b != by_caller, both_packed = from.a == from.b && !plain;
-
-    GemmDescriptor d = *descriptor;
-    const int more = from.b == pack;  // packing B too pays a little later
-    const bool small = *m < d.small.m + more || *n < d.small.n + more || *k < d.small.k + more;
-    if ((plain && small) || (!both_packed && *alpha == 0))
-        return unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-
-    int rest;
-    if constexpr (!is_complex<T>) {
-        const Op op_a = op<T>(transa), op_b = op<T>(transb);
-        if (plain && is_thin(d.kernel_index, d.tile, op_a, *m, *n, *k, *alpha)) {
-            // Only the kernels know how an odd last row of doubles adds up.
-            const int rows = sizeof(T) == 8 ? *m & ~1 : *m;
-            apply_beta(m, n, beta, c, ldc);
-            blocks(*k, d.block.k, true, [&](Block l) {
-                multiply_in_place(op_a, op_b, rows, *n, l.size, *alpha, block_at(op_a, a, *lda, 0, l.at), *lda,
-                                  block_at(op_b, b, *ldb, l.at, 0), *ldb, c, *ldc);
-            });
-            rest = *m - rows;
-            if (!rest) return 0;
-            m = &rest, a = block_at(op_a, a, *lda, rows, 0), c += rows, beta = &one;
-        }
-    }
-
     // Fewer steps leave room for more rows: longer ways down the columns of C.
     if (*k > 0 && *k < d.block.k) d.block.m = std::min<int64_t>(*m, (int64_t)d.block.m * (d.block.k / *k));
     // A packed operand is one block.
     if (from.a == by_caller) d.block.m = *m;
     if (from.b == by_caller) d.block.n = *n;
-    if (!plain) d.block.k = *k;
-    if (packed(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, from, d)) return 0;
-    if (plain) return unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-    constexpr int steps_on_stack = 64;
-    d.block = {d.tile.m, d.tile.n, steps_on_stack};
-    packed(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, from, d);
+    if (!from.plain()) d.block.k = *k;
+    if (with_blocks(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, from, d)) return 0;
+    if (from.plain()) return unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    // In pieces: their blocks fit the stack.
+    d.block = {d.tile.m, d.tile.n, 64};
+    with_blocks(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, from, d);
     return 1;
+}
+
+template <class T> int thin(ZQR_GEMM_ARGUMENTS(T), Sources from, const GemmDescriptor& d)
+{
+    const Op op_a = op<T>(transa), op_b = op<T>(transb);
+    // Only the kernels know how an odd last row of doubles adds up.
+    const int rows = sizeof(T) == 8 ? *m & ~1 : *m, rest = *m - rows;
+    apply_beta(&rows, n, beta, c, ldc);
+    blocks(*k, d.block.k, true, [&](Block l) {
+        multiply_in_place(op_a, op_b, rows, *n, l.size, *alpha, block_at(op_a, a, *lda, 0, l.at), *lda,
+                          block_at(op_b, b, *ldb, l.at, 0), *ldb, c, *ldc);
+    });
+    if (!rest) return 0;
+    return packed(transa, transb, &rest, n, k, alpha, block_at(op_a, a, *lda, rows, 0), lda, b, ldb, beta, c + rows,
+                  ldc, from, d);
+}
+
+template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor* d)
+{
+    if (*m <= 0 || *n <= 0) return 0;
+    if (!d->block.m || !d->block.n || !d->block.k) d->routines.choose_blocks(m, n, k, d);
+    if (!order) order = Routines<T>::choose_order(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, d);
+    if (order < 2 || order > 256 || order & (order - 1)) return 1;
+    const Sources from = orders[__builtin_ctz(order) - 1];
+
+    const int more = from.b == pack;  // packing B too pays a little later
+    const bool small = *m < d->small.m + more || *n < d->small.n + more || *k < d->small.k + more;
+    const bool both_packed = from.a == by_caller && from.b == by_caller;  // alpha included
+    if ((from.plain() && small) || (!both_packed && *alpha == 0))
+        return unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    if constexpr (!is_complex<T>)
+        if (from.plain() && is_thin(d->kernel_index, d->tile, op<T>(transa), *m, *n, *k, *alpha))
+            return thin(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, from, *d);
+    return packed(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc, from, *d);
 }
 
 constexpr int most_at_once = 32;  // rows, columns and steps

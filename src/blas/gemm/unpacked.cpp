@@ -315,23 +315,25 @@ template <class TA, class T> struct Product {
         }
     }
 
+    void by_sums() const
+    {
+        int i = 0;
+        for (; i + 4 <= m; i += 4) row_block<4>(i);
+        if (i + 2 <= m) row_block<2>(i), i += 2;
+        if (i < m) row_block<1>(i);
+    }
+
     template <auto scale> void run() const
     {
         if (m <= 0 || n <= 0) return;
-        const bool a_conjugated = opa == Op::adjoint, b_conjugated = opb == Op::adjoint;
-        if (opa == Op::plain || (b_conjugated && !a_conjugated)) {
-            if (!(beta == 1)) scale(&m, &n, &beta, c, &ldc);
-            if (k <= 0) return;
-            if (opa != Op::plain || m > 3 || n < 4) by_rows<to_c>();
-            else if (opb == Op::plain) m == 1 ? few_rows<1>() : m == 2 ? few_rows<2>() : few_rows<3>();
-            else turned();
-        } else if (k > 0 && k < 4) by_rows<complete>();  // too few steps for lanes or groups
-        else {
-            int i = 0;
-            for (; i + 4 <= m; i += 4) row_block<4>(i);
-            if (i + 2 <= m) row_block<2>(i), i += 2;
-            if (i < m) row_block<1>(i);
-        }
+        const bool steps_go_to_c = opa == Op::plain || (opa == Op::transposed && opb == Op::adjoint);
+        const bool enough_for_lanes = k <= 0 || k >= 4, flat = opa == Op::plain && m < 4 && n >= 4;
+        if (!steps_go_to_c) return enough_for_lanes ? by_sums() : by_rows<complete>();
+        if (!(beta == 1)) scale(&m, &n, &beta, c, &ldc);
+        if (k <= 0) return;
+        if (!flat) by_rows<to_c>();
+        else if (opb != Op::plain) turned();
+        else m == 1 ? few_rows<1>() : m == 2 ? few_rows<2>() : few_rows<3>();
     }
 };
 

@@ -11,10 +11,11 @@ using namespace zqr;
 extern "C" {
 void zqr_blas_r7v_dzgemm_getbufs(const int*, const int*, const int*, void**, double**, double**, double**, double**);
 void zqr_blas_r7v_dzgemm_freebufs(void*);
-void zqr_blas_r7v_scgemm_copyb(const char*, const int*, const int*, const Cx<float>*, const int*, float*, float*, const int*,
-                               const Cx<float>*);
+void zqr_blas_r7v_scgemm_copyb(const char*, const int*, const int*, const Cx<float>*, const int*, float*, float*,
+                               const int*, const Cx<float>*);
 void zqr_blas_r7v_scgemm_copyc_fwd(const int*, const int*, const Cx<float>*, const int*, float*, float*, const int*);
-void zqr_blas_r7v_scgemm_copyc_bwd(const int*, const int*, Cx<float>*, const int*, const float*, const float*, const int*);
+void zqr_blas_r7v_scgemm_copyc_bwd(const int*, const int*, Cx<float>*, const int*, const float*, const float*,
+                                   const int*);
 }
 
 namespace {

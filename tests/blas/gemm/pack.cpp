@@ -44,7 +44,8 @@ template <class T> void compare(const Copies<T>& copies, bool second, int n, int
     for (int i = 0; i < (int)m.size(); i++) number(m[i], i);
     for (int op = 0; op < ops; op++)
         for (int side = 0; side < 2; side++) {
-            const int width = side ? nr : mr, stride = width * padded + 16 / sizeof(R), slices = (n + width - 1) / width;
+            const int width = side ? nr : mr, slices = (n + width - 1) / width;
+            const int stride = width * padded + 16 / sizeof(R);
             std::vector<T> got(stride * slices + 1, T(untouched)), want = got;
             auto at = [&](int line, int step) {  // of op(A) or op(B)
                 const bool lines_together = side ? op != 0 : op == 0;
@@ -69,7 +70,8 @@ template <class T> void compare(const Copies<T>& copies, bool second, int n, int
             if (side) copies.b[op](&k, &n, &m[1], &ld, &got[1], &stride);
             else copies.a[op](&n, &k, &m[1], &ld, &got[1], &stride, &alpha);
             ASSERT_EQ(memcmp(&got[0], &want[0], got.size() * sizeof(T)), 0)
-                << sizeof(T) << (side ? " B" : " A") << " op " << op << " second " << second << " n " << n << " k " << k;
+                << sizeof(T) << (side ? " B" : " A") << " op " << op << " second " << second << " n " << n << " k "
+                << k;
         }
 }
 

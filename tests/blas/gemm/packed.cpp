@@ -50,7 +50,8 @@ void compare(Alloc alloc, Pack pack, Compute compute, Free free)
             for (int i = 0; i < m; i++) {
                 T s = 0;
                 for (int l = 0; l < k; l++)
-                    s += (*t == 'N' ? a[i + l * lda] : a[l + i * lda]) * (t[1] == 'N' ? b[l + j * ldb] : b[j + l * ldb]);
+                    s += (*t == 'N' ? a[i + l * lda] : a[l + i * lda]) *
+                         (t[1] == 'N' ? b[l + j * ldb] : b[j + l * ldb]);
                 ASSERT_EQ(c[i + j * ldc], alpha * s + beta) << t << ' ' << i << ' ' << j;
             }
         free(pa), free(pb);

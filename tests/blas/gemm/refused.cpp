@@ -36,7 +36,8 @@ TEST_F(RefusedMemory, RankUpdatesWarnOnceInTheirOwnName)
         std::vector<Cx<double>> c(order * order, one);
         testing::internal::CaptureStderr();
         update(c.data());
-        EXPECT_EQ(testing::internal::GetCapturedStderr(), std::string("Zelto ZQR WARNING: no work memory for ") + name + ".\n");
+        EXPECT_EQ(testing::internal::GetCapturedStderr(),
+                  std::string("Zelto ZQR WARNING: no work memory for ") + name + ".\n");
         for (int j = 0; j < order; j++)
             for (int i = 0; i < order; i++) ASSERT_EQ(c[i + j * order], i < j ? one : want) << name;
     };
@@ -55,7 +56,8 @@ TEST_F(RefusedMemory, IntegerProductLeavesC)
     const float alpha = 1, beta = 0;
     const short none = 0;
     const int offset = 0;
-    zqr_blas_gemm_s16s16s32("N", "N", "F", &n, &n, &n, &alpha, &a[0], &n, &none, &a[0], &n, &none, &beta, &c[0], &n, &offset);
+    zqr_blas_gemm_s16s16s32("N", "N", "F", &n, &n, &n, &alpha, &a[0], &n, &none, &a[0], &n, &none, &beta, &c[0], &n,
+                            &offset);
     for (int t : c) ASSERT_EQ(t, 5);
 }
 
@@ -72,7 +74,8 @@ TEST(WorkMemory, InProportionToTheProduct)
     const int offset = 0;
     memory::largest = 0;
     zqr_blas_zgemm3m("N", "N", &n, &n, &n, &one, &z[0], &n, &z[0], &n, &two, &c[0], &n);
-    zqr_blas_gemm_s16s16s32("N", "N", "F", &n, &n, &n, &alpha, &a[0], &n, &none, &a[0], &n, &none, &beta, &sums[0], &n, &offset);
+    zqr_blas_gemm_s16s16s32("N", "N", "F", &n, &n, &n, &alpha, &a[0], &n, &none, &a[0], &n, &none, &beta, &sums[0], &n,
+                            &offset);
     EXPECT_LT(memory::largest, 12 * n * n * sizeof(double));
 }
 } // namespace

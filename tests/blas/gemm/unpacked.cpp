@@ -83,7 +83,8 @@ template <class TA, class T> struct Case {
             int l = 0;
             if (ta == 'N' && sizeof(T) == 16)
                 for (; l + 8 <= k; l += 8)
-                    c = (((c + p(l)) + p(l + 1)) + p(l + 2)) + p(l + 3) + (((p(l + 4) + p(l + 5)) + p(l + 6)) + p(l + 7));
+                    c = (((c + p(l)) + p(l + 1)) + p(l + 2)) + p(l + 3) +
+                        (((p(l + 4) + p(l + 5)) + p(l + 6)) + p(l + 7));
             for (; l < k; l++) c += p(l);
             return c;
         }
