@@ -1,8 +1,8 @@
 /* The service layer: which processor this is and which branch serves it, reproducible results, verbose mode,
    messages, locks and timers.
 
-   Work memory comes from the core library. It keeps freed blocks of 64 KB and more for the next calls of any thread, 16
-   blocks or 64 MB at most in the whole process, and returns them when memory runs out. */
+   Work memory belongs to the process, not to its threads: freed blocks of 64 KB and more are kept for the next call of
+   any thread, at most 16 of them and 64 MB together, and returned when memory runs out. */
 #pragma once
 #include <stdint.h>
 

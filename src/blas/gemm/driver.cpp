@@ -169,8 +169,8 @@ template <class T> int gemm_par(ZQR_GEMM_ARGUMENTS(T), int order, GemmDescriptor
 
     const int more = from.b == pack;  // packing B too pays a little later
     const bool small = *m < d->small.m + more || *n < d->small.n + more || *k < d->small.k + more;
-    const bool both_packed = from.a == by_caller && from.b == by_caller;  // alpha included
-    if ((from.plain() && small) || (!both_packed && *alpha == 0))
+    const bool alpha_given = from.a != by_caller || from.b != by_caller;  // it may be null where both come packed
+    if ((from.plain() && small) || (alpha_given && *alpha == 0))
         return unbuffered(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
     if constexpr (!is_complex<T>)
         if (from.plain() && is_thin(d->kernel_index, d->tile, op<T>(transa), *m, *n, *k, *alpha))
