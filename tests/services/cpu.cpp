@@ -159,8 +159,8 @@ TEST(Detect, ProcessorBelowTheMinimum)
     });
     EXPECT_EQ(o.code, 1);
     EXPECT_EQ(o.out, "2 Zelto ZQR FATAL ERROR: This system does not meet the minimum requirements for use of the "
-                     "Zelto(R) Quandrix.\nThe processor must support the Zelto(R) Supplemental Streaming SIMD Extensions "
-                     "3 (Zelto(R) SSSE3) instructions.\n");
+                     "Zelto(R) Quandrix.\nThe processor must support the Zelto(R) Supplemental Streaming SIMD "
+                     "Extensions 3 (Zelto(R) SSSE3) instructions.\n");
 }
 
 // The process ends with the lock free and nothing half initialized: its exit handlers may come back.
