@@ -35,8 +35,8 @@ enum blas_conj_type { blas_conj = 191, blas_no_conj = 192 };
 enum blas_prec_type { blas_prec_single = 211, blas_prec_double, blas_prec_indigenous, blas_prec_extra };
 
 /* Does nothing. A program that defines this function itself gets the reports: the routine's name, minus the position of
-   the argument, and its value; for refused memory "blas_malloc", 0, 0 and a text. The
-   library finds it by its name, also in a program built with -fvisibility=hidden. */
+   the argument, and its value; for refused memory "blas_malloc", 0, 0 and a text. The library finds it also in a program
+   built with -fvisibility=hidden. */
 __attribute__((visibility("default")))
 void zqr_xblas_r7v_BLAS_error(const char* routine, int position, int value, const char* form);
 

@@ -47,7 +47,6 @@ template <class A> class Strip {
     const int first, rows, columns;
     const bool one_side = layout.above == layout.below && layout.diagonal == Diagonal::stored;
     const bool adjacent = layout.above.by_columns && layout.below.by_columns;
-    int loaded = -1;
     A turned[width][strip_height];  // eight columns of what lies row by row
 
     int next(int j, int c) const { return layout.backward ? j - c : j + c; }
@@ -65,7 +64,6 @@ template <class A> class Strip {
             if (to - from == width) for (int c = 0; c < width; c++) turned[c][k] = row[left + c];
             else for (int j = from; j < to; j++) turned[j - left][k] = row[j];
         }
-        loaded = group;
     }
 
 public:
@@ -79,21 +77,24 @@ public:
     // those from `split` on lie below the diagonal.
     template <int most, class Step> ZQR_INLINE void for_columns(Step step)
     {
-        const int begin = std::max(0, first - layout.before), end = std::min(columns, first + rows + layout.after);
-        for (int rest = end - begin; rest > 0;) {
-            const int j = layout.backward ? begin + rest - 1 : end - rest;
-            if (!adjacent && loaded != j / width) load(j / width);
-            const int from = top(j), to = bottom(j), split = one_side ? to : std::clamp(j - first + 1, from, to);
-            const int last = next(j, most - 1), low = std::min(j, last), high = std::max(j, last);
-            const bool in_one_group = low / width == high / width, met_by_all = !top(high) && bottom(low) == rows;
-            const bool off_diagonal = one_side || high < first || low >= first + rows;
-            if (most > 1 && most <= rest && in_one_group && met_by_all && off_diagonal) {
-                step(std::integral_constant<int, most>(), j, from, split, to);
-                rest -= most;
-            } else {
-                step(std::integral_constant<int, 1>(), j, from, split, to);
-                rest--;
-            }
+        int begin = std::max(0, first - layout.before), end = std::min(columns, first + rows + layout.after);
+        while (begin < end) {
+            const int group = (layout.backward ? end - 1 : begin) / width;
+            const int left = std::max(begin, group * width), right = std::min(end, (group + 1) * width);
+            if (!adjacent) load(group);
+            int rest = right - left;
+            const auto walk = [&](auto n) ZQR_LAMBDA {
+                for (; rest >= n; rest -= n) {
+                    const int j = layout.backward ? left + rest - 1 : right - rest, from = top(j), to = bottom(j);
+                    step(n, j, from, one_side ? to : std::clamp(j - first + 1, from, to), to);
+                }
+            };
+            const bool off_diagonal = one_side || right <= first || left >= first + rows;
+            if (most > 1 && off_diagonal && !top(right - 1) && bottom(left) == rows)
+                walk(std::integral_constant<int, most>());
+            walk(std::integral_constant<int, 1>());
+            if (layout.backward) end = left;
+            else begin = right;
         }
     }
 
