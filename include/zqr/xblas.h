@@ -8,7 +8,8 @@
 
    A routine's name gives the types of its result, then of the matrix and the vector (or of the two vectors or matrices)
    where they differ: s float, d double, c and z complex numbers (re, im) of them. The result's type is also that of
-   alpha and beta; complex ones travel by address. A name that ends in _x takes the precision as its last argument.
+   alpha and beta; complex ones travel by address. A name that ends in _x takes the precision as its last argument:
+   blas_prec_single means that of the result, which the other routines have, and blas_prec_indigenous means double.
 
    Each routine has a second name with blas in small letters: it takes all arguments by address, and none for the order,
    since its matrices are stored by columns.
@@ -35,8 +36,8 @@ enum blas_conj_type { blas_conj = 191, blas_no_conj = 192 };
 enum blas_prec_type { blas_prec_single = 211, blas_prec_double, blas_prec_indigenous, blas_prec_extra };
 
 /* Does nothing. A program that defines this function itself gets the reports: the routine's name, minus the position of
-   the argument, and its value; for refused memory "blas_malloc", 0, 0 and a text. The library finds it also in a program
-   built with -fvisibility=hidden. */
+   the argument, and its value; for refused memory "blas_malloc", 0, 0 and a text. The library finds it in a program
+   built with -fvisibility=hidden, too. */
 __attribute__((visibility("default")))
 void zqr_xblas_r7v_BLAS_error(const char* routine, int position, int value, const char* form);
 
