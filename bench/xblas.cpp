@@ -40,6 +40,9 @@ BENCH(xblas)
         zqr_xblas_r7v_BLAS_zgemm_x(columns, blas_trans, blas_no_trans, small, small, small, two, a, small, a, small,
                                    one, c, small, extra);
     });
+    row("dgemm_x extra, one row", terms * real, [=] {
+        zqr_xblas_r7v_BLAS_dgemm_x(columns, blas_no_trans, blas_no_trans, 1, n, n, 2, x, 1, a, n, 0, c, 1, extra);
+    });
     row("dgemv_x double 200", double(small) * small * 2, [=] {
         zqr_xblas_r7v_BLAS_dgemv_x(columns, blas_no_trans, small, small, 2, a, small, x, 1, 0, y, 1, blas_prec_double);
     });

@@ -29,7 +29,7 @@ enum Kernel { usual, second };
 // depends on where x and y lie.
 enum class First { product, re_alpha, im_alpha, re_x };
 
-template <class T> First first(Kernel kernel, const T* x, int incx, const T* y, int incy)
+template <class T> First added_first(Kernel kernel, const T* x, int incx, const T* y, int incy)
 {
     const unsigned past_x = (uintptr_t)x % 16, past_y = (uintptr_t)y % 16;
     if (incx != 1 || incy != 1) return First::product;
@@ -64,7 +64,7 @@ void complex_axpy(const int* count, const T* factor, const T* x, const int* xste
             j.store(y, sum(i, j.load(y), re, im));
         });
     };
-    switch (first(kernel, x, incx, y, incy)) {
+    switch (added_first(kernel, x, incx, y, incy)) {
     case First::product: return add([](auto, auto b, auto re, auto im) { return b + (re + im); });
     case First::re_alpha:  // single numbers beside whole registers get the finished product
         return add([](auto i, auto b, auto re, auto im) { return i.whole ? keep(b + re) + im : b + (re + im); });
