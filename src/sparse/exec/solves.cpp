@@ -64,13 +64,13 @@ template <class T> struct Triangle {
     }
 
     // Sums of a row stay in a register: the compiler can't know that no entry names their own place.
-    ZQR_INLINE T multiply(int i, const T* x) const
+    ZQR_INLINE T product(int i, const T* x) const
     {
         T sum = T(0);
         each(i, [&](int c, T v) ZQR_LAMBDA { sum += v * x[c]; });
         return sum;
     }
-    ZQR_INLINE T subtract(int i, const T* x) const
+    ZQR_INLINE T rest_of(int i, const T* x) const
     {
         T rest = x[i];
         each(i, [&](int c, T v) ZQR_LAMBDA { rest -= v * x[c]; });
@@ -83,7 +83,7 @@ template <class T> struct Triangle {
         std::fill_n(work, n, T(0));
         for (int i = 0; i < n; i++)
             if (transposed) each(i, [=, t = x[i]](int c, T v) ZQR_LAMBDA { work[c] += t * v; });
-            else work[i] = multiply(i, x);
+            else work[i] = product(i, x);
         for (int i = 0; i < n; i++) x[i] = b[i] - work[i];
     }
 
@@ -92,7 +92,7 @@ template <class T> struct Triangle {
     {
         for (int step = 0; step < n; step++) {
             const int i = lower != transposed ? step : n - 1 - step;
-            const T t = x[i] = fast_quotient(transposed ? x[i] : subtract(i, x), diagonal[i]);
+            const T t = x[i] = fast_quotient(transposed ? x[i] : rest_of(i, x), diagonal[i]);
             if (transposed) each(i, [=](int c, T v) ZQR_LAMBDA { x[c] -= t * v; });
         }
     }

@@ -205,17 +205,18 @@ template <class T> int export_esb(const sparse_handle* h, int** start, int** ind
     return SPARSE_SUCCESS;
 }
 
-int to_blocks(int type, CsrArrays& a, int size, int layout, sparse_handle** out)
+int to_blocks(const sparse_handle& h, int size, int layout, sparse_handle** out)
 {
     static constexpr decltype(&zqr_sparse_d_csrbsr_i4) convert[] = ZQR_BY_TYPE(zqr_sparse_, _csrbsr_i4);
-    if (a.rows % size || a.cols % size) return SPARSE_INVALID_VALUE;
+    const sparse_format_data& a = arrays(h);
+    if (h.rows % size || h.cols % size) return SPARSE_INVALID_VALUE;
     if (!a.values) return SPARSE_NOT_SUPPORTED;
-    const int rows = a.rows / size, cols = a.cols / size, order = std::max(a.rows, a.cols);
+    const int type = h.data_type, rows = h.rows / size, cols = h.cols / size, order = std::max(h.rows, h.cols);
     const int base = layout == SPARSE_COLUMN_MAJOR, stride = int64_t(size) * size;
     auto start = allocate<int>(std::max(rows, cols) + int64_t(1));
-    const SquareStart square(a.rows, a.cols, a.start);
+    const SquareStart square(h.rows, h.cols, a.start);
     if (!start || square.status) return SPARSE_NO_MEMORY;
-    int job[] = {0, a.base, base, 0, 0, -1};
+    int job[] = {0, h.index_base, base, 0, 0, -1};
     const auto run = [&](void* values, int* indices) {
         return convert[type](job, &order, &size, &stride, a.values, a.indices, square.start, values, indices,
                              start.get());
@@ -260,23 +261,14 @@ int to_bsr_of_any_base(sparse_handle* h, int block_size, int layout, int operati
             return status;
         }
     }
-    CsrArrays a(*h);
-    if (int status = gather(h, a, operation)) return status;
-    sparse_format_data data = {0, a.rows, a.base, 1, 0, a.start, a.start + 1, a.indices, a.values, true};
-    if (ascends(data, a.rows, a.base)) return to_blocks(type, a, block_size, layout, out);
-    // Blocks would get only one of the entries in the same place.
-    sparse_handle rows = {};
-    rows.data_type = type;
-    rows.format = SPARSE_CSR;
-    rows.index_base = a.base;
-    rows.rows = a.rows;
-    rows.cols = a.cols;
-    rows.format_data = &data;
-    const OwnRows sums = with_type(type, [&](auto zero) { return arrange<decltype(zero)>(rows, SPARSE_PLAIN, true); });
-    if (!sums) return SPARSE_NO_MEMORY;
-    CsrArrays b(rows);
-    b.borrow(*sums);
-    return to_blocks(type, b, block_size, layout, out);
+    sparse_handle* rows;
+    int status = to_csr(h, operation, &rows);
+    if (status) return status;
+    // Blocks would get only one of the entries in the same place; a copy has their sum.
+    if (!ascends(*rows->format_data, rows->rows, rows->index_base)) status = zqr_sparse_copy_sparse_matrix_i4(rows);
+    if (!status) status = to_blocks(*rows, block_size, layout, out);
+    destroy(rows);
+    return status;
 }
 
 template <class T>

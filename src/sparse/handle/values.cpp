@@ -7,10 +7,11 @@ namespace zqr::sparse {
 namespace {
 
 // The first entry in this row and column, counted from 0, or null. Columns of CSC take the place of rows.
-template <class T> T* find(const sparse_handle& h, const sparse_format_data& data, int lines, int line, int other)
+template <class T> T* find(const sparse_handle& h, int line, int other)
 {
+    const sparse_format_data& data = *h.format_data;
     const int base = h.index_base, size = data.block_size, i = line / size;
-    if (i >= lines) return nullptr;
+    if (i >= lines(h)) return nullptr;
     for (int p = data.start[i] - base; p < data.end[i] - base; p++) {
         if (data.indices[p] - base != other / size) continue;
         const int r = line % size, c = other % size;
@@ -32,7 +33,7 @@ template <class T> int set_value(sparse_handle* h, int row, int column, T value)
             if (data.row_indx[k] == row && data.col_indx[k] == column) place = (T*)data.values + k;
     } else if (i >= 0 && j >= 0) {
         const bool by_columns = h->format == SPARSE_CSC;
-        place = find<T>(*h, *h->format_data, lines(*h), by_columns ? j : i, by_columns ? i : j);
+        place = find<T>(*h, by_columns ? j : i, by_columns ? i : j);
     }
     if (!place) return SPARSE_INVALID_VALUE;
     *place = value;
@@ -108,9 +109,9 @@ template <class T> int walk_rows(const sparse_handle* h, void* context, Callback
 
 template <class T> int walk_columns(const sparse_handle* h, void* context, Callback<T>* call)
 {
-    const sparse_format_data& data = *h->format_data;
-    const auto entry = [&](int i, int j) -> const T* { return find<T>(*h, data, h->cols, j, i); };
-    return walk<T>(context, call, h->rows, h->cols, {h->cols, h->rows, h->cols}, entry, (const T*)data.values);
+    const auto entry = [=](int i, int j) -> const T* { return find<T>(*h, j, i); };
+    return walk<T>(context, call, h->rows, h->cols, {h->cols, h->rows, h->cols}, entry,
+                   (const T*)h->format_data->values);
 }
 
 template <class T> int walk_esb(const sparse_handle* h, void* context, Callback<T>* call)
