@@ -27,6 +27,9 @@ template <class F> auto with_type(int type, F f)
 constexpr bool is_operation(int op) { return op >= SPARSE_PLAIN && op <= SPARSE_CONJUGATE_TRANSPOSED; }
 constexpr bool is_layout(int layout) { return layout == SPARSE_ROW_MAJOR || layout == SPARSE_COLUMN_MAJOR; }
 
+// Which part of a matrix counts, and how
+struct Descriptor { int kind, fill, diagonal; };
+
 // Nothing is asked of general matrices, and no triangle of diagonal ones.
 constexpr bool is_descriptor(int kind, int fill, int diagonal)
 {

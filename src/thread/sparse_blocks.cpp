@@ -31,23 +31,22 @@ ZQR_SDCZ(KERNELS)
 } // namespace
 
 template <class T>
-bool multiply_part(int operation, T alpha, const sparse_handle& h, int kind, int fill, int diagonal, const T* x, T beta,
-                   T* y)
+bool multiply_part(int operation, T alpha, const sparse_handle& h, Descriptor d, const T* x, T beta, T* y)
 {
-    if (diagonal == SPARSE_UNIT) return false;
+    if (d.diagonal == SPARSE_UNIT) return false;
     const bool transposes = operation != SPARSE_PLAIN,
                conjugates = is_complex<T> && operation == SPARSE_CONJUGATE_TRANSPOSED;
     const sparse_format_data* data = &arrays(h);
     Product<T>* const* product = nullptr;
-    if (kind == SPARSE_TRIANGULAR && !conjugates) {
+    if (d.kind == SPARSE_TRIANGULAR && !conjugates) {
         product = kernels<T>.triangle;
         if (transposes) {
             data = h.transposed_data;
-            fill = fill == SPARSE_LOWER ? SPARSE_UPPER : SPARSE_LOWER;
+            d.fill = d.fill == SPARSE_LOWER ? SPARSE_UPPER : SPARSE_LOWER;
         }
-    } else if ((kind == SPARSE_SYMMETRIC && !conjugates) || (kind == SPARSE_HERMITIAN && !is_complex<T>))
+    } else if ((d.kind == SPARSE_SYMMETRIC && !conjugates) || (d.kind == SPARSE_HERMITIAN && !is_complex<T>))
         product = kernels<T>.symmetric;
-    else if (kind == SPARSE_BLOCK_TRIANGULAR || kind == SPARSE_BLOCK_DIAGONAL)
+    else if (d.kind == SPARSE_BLOCK_TRIANGULAR || d.kind == SPARSE_BLOCK_DIAGONAL)
         product = conjugates ? kernels<T>.adjoint : transposes ? kernels<T>.transposed : kernels<T>.blocks;
     if (!product || !data) return false;
 
@@ -55,7 +54,7 @@ bool multiply_part(int operation, T alpha, const sparse_handle& h, int kind, int
     const auto run = [&](T* to) {
         const auto multiply = [=](int first, int end, const int* starts) {
             product[data->block_layout](first, end, data->block_size, h.index_base, beta, alpha, to, x,
-                                        (const T*)data->values, starts, data->indices, kind, fill);
+                                        (const T*)data->values, starts, data->indices, d.kind, d.fill);
         };
         if (data->three_array) return multiply(0, h.rows, data->start);
         // The kernels want each row to end where the next one begins.
@@ -78,8 +77,7 @@ bool multiply_part(int operation, T alpha, const sparse_handle& h, int kind, int
     return true;
 }
 
-#define PARTS(l, T) \
-    template bool multiply_part<T>(int, T, const sparse_handle&, int, int, int, const T*, T, T*);
+#define PARTS(l, T) template bool multiply_part<T>(int, T, const sparse_handle&, Descriptor, const T*, T, T*);
 ZQR_SDCZ(PARTS)
 
 } // namespace zqr::sparse

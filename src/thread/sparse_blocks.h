@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sparse/common.h"
 #include "sparse/record.h"
 
 namespace zqr::sparse {
@@ -7,7 +8,6 @@ namespace zqr::sparse {
 // y = alpha op(A) x + beta y for a part of a square matrix of blocks, as it is stored. Answers false, and changes
 // nothing, where no kernel does that.
 template <class T>
-bool multiply_part(int operation, T alpha, const sparse_handle& h, int kind, int fill, int diagonal, const T* x, T beta,
-                   T* y);
+bool multiply_part(int operation, T alpha, const sparse_handle& h, Descriptor d, const T* x, T beta, T* y);
 
 } // namespace zqr::sparse

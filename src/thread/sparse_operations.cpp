@@ -59,6 +59,9 @@ template <class Call, class T> Call* find(uint64_t key)
 
 // ---- A matrix and what is to count of it, as those kernels see them
 
+// What the entries of an operand are
+enum Entries { numbers, blocks };
+
 // The rows of A, of its transpose or of op(A), and what is still to be done with them: arrays of the handle if they
 // serve a kernel, else new ones.
 template <class T> struct Operand {
@@ -70,29 +73,22 @@ template <class T> struct Operand {
     const int* indices;
     const T* values;
 
-    // With `numbers` blocks are taken apart. serves(*this) tells whether the kernel can do with these rows.
+    // serves(*this) tells whether the kernel can do with these rows.
     template <class Serves>
-    Operand(const sparse_handle& h, int operation, const Descriptor& d, bool numbers, Serves serves)
-        : base(h.index_base), kind(d.kind), unit(d.diagonal == SPARSE_UNIT)
+    Operand(const sparse_handle& h, int operation, const Descriptor& d, Entries entries, Serves serves)
+        : base(h.index_base), unit(d.diagonal == SPARSE_UNIT)
     {
         const bool turns = operation != SPARSE_PLAIN, prepared = turns && h.transposed_data;
-        const int size = block_size(h);
+        // False if others are to be tried. `turned` rows are those of the transpose, `applied` ones those of op(A).
         const auto use = [&](const sparse_format_data* a, bool turned, bool applied) {
             data = a;
             rows = turned ? h.cols : h.rows;
             columns = turned ? h.rows : h.cols;
+            kind = d.kind;
             lower = (d.fill == SPARSE_LOWER) != turned;
             transposes = turns != turned;
             conjugates = is_complex<T> && operation == SPARSE_CONJUGATE_TRANSPOSED && !applied;
-            if (data && numbers && size > 1) {
-                const bool selects = d.kind >= SPARSE_BLOCK_TRIANGULAR;
-                own = take_apart<T>(*data, rows, [=, lower = lower](int i, int j) {
-                    return !selects || i == j || (d.kind == SPARSE_BLOCK_TRIANGULAR && (j < i) == lower);
-                });
-                data = own.get();
-                if (selects) kind = SPARSE_GENERAL;
-                rows *= size, columns *= size;
-            }
+            if (data && entries == numbers && data->block_size > 1) take_blocks_apart();
             if (!data) return true;
             const int first = data->start[0] - base;
             indices = data->indices + first;
@@ -109,6 +105,20 @@ template <class T> struct Operand {
     }
     // False without memory for new arrays
     explicit operator bool() const { return data; }
+
+    // Afterwards only blocks that count are left, so that their kind is no longer of interest.
+    void take_blocks_apart()
+    {
+        const int size = data->block_size;
+        const bool selects = kind >= SPARSE_BLOCK_TRIANGULAR;
+        own = take_apart<T>(*data, rows, [=, kind = kind, lower = lower](int i, int j) {
+            return !selects || i == j || (kind == SPARSE_BLOCK_TRIANGULAR && (j < i) == lower);
+        });
+        data = own.get();
+        if (!data) return;
+        rows *= size, columns *= size;
+        if (selects) kind = SPARSE_GENERAL;
+    }
 
     bool is_applied() const { return !transposes && !conjugates; }
     bool ascends() const { return sparse::ascends(*data, rows, base); }
@@ -150,8 +160,8 @@ int misuse(int type, int operation, const sparse_handle* a, const Descriptor& d,
         (d.kind != SPARSE_GENERAL && a->rows != a->cols) || !is_layout(layout) || columns < 1)
         return SPARSE_INVALID_VALUE;
     if (a->format == SPARSE_COO) return SPARSE_SUCCESS;
-    const bool blocks = d.kind >= SPARSE_BLOCK_TRIANGULAR && block_size(*a) > 1;
-    return !a->format_data->values || (blocks && d.diagonal == SPARSE_UNIT) ? SPARSE_NOT_SUPPORTED : SPARSE_SUCCESS;
+    const bool of_blocks = d.kind >= SPARSE_BLOCK_TRIANGULAR && block_size(*a) > 1;
+    return !a->format_data->values || (of_blocks && d.diagonal == SPARSE_UNIT) ? SPARSE_NOT_SUPPORTED : SPARSE_SUCCESS;
 }
 
 constexpr auto any_rows = [](const auto&) { return true; };
@@ -162,7 +172,7 @@ constexpr auto any_rows = [](const auto&) { return true; };
 template <class T>
 int multiply_blocks(int operation, T alpha, const sparse_handle& h, const Descriptor& d, const T* x, T beta, T* y)
 {
-    const Operand<T> a(h, operation, d, false, [](const Operand<T>& a) { return a.is_applied(); });
+    const Operand<T> a(h, operation, d, blocks, [](const Operand<T>& a) { return a.is_applied(); });
     if (!a) return SPARSE_NO_MEMORY;
     const int first = 1;
     const Letters general = {'n', 'g', '_', '_'};
@@ -200,9 +210,9 @@ int multiply_vector(int operation, T alpha, const sparse_handle* h, int kind, in
     }
     if (block_size(*h) > 1) {
         if (kind == SPARSE_GENERAL) return multiply_blocks(operation, alpha, *h, d, x, beta, y);
-        if (multiply_part(operation, alpha, *h, kind, fill, diagonal, x, beta, y)) return SPARSE_SUCCESS;
+        if (multiply_part(operation, alpha, *h, d, x, beta, y)) return SPARSE_SUCCESS;
     }
-    const Operand<T> a(*h, operation, d, true, any_rows);
+    const Operand<T> a(*h, operation, d, numbers, any_rows);
     if (!a) return SPARSE_NO_MEMORY;
     const Letters l = a.letters();
     const char base = '0' + a.base, layout = a.base ? 'f' : 'c';
@@ -233,7 +243,7 @@ int multiply_matrix(int operation, T alpha, const sparse_handle* h, int kind, in
 {
     const Descriptor d = {kind, fill, diagonal};
     if (int status = misuse(type_of<T>, operation, h, d, b, c, layout, columns)) return status;
-    const Operand<T> a(*h, operation, d, true, any_rows);
+    const Operand<T> a(*h, operation, d, numbers, any_rows);
     if (!a) return SPARSE_NO_MEMORY;
     const Letters l = a.letters();
     const bool by_rows = layout == SPARSE_ROW_MAJOR;
@@ -255,7 +265,7 @@ template <class T, auto solve>
 int solve_blocks(int operation, T alpha, const sparse_handle& h, const Descriptor& d, int layout, const T* b,
                  int columns, int ldb, T* x, int ldx)
 {
-    const Operand<T> a(h, operation, d, false,
+    const Operand<T> a(h, operation, d, blocks,
                        [](const Operand<T>& a) { return a.is_applied() && a.has_one_diagonal(); });
     if (!a) return SPARSE_NO_MEMORY;
     const sparse_format_data& rows = *a.data;
@@ -310,6 +320,26 @@ template <bool lower, class T> void solve_rows(const Operand<T>& a, T alpha, con
     }
 }
 
+// X = alpha op(A)^-1 B for the triangle or diagonal of rows that ascend: the kernels solve in place.
+template <class T>
+void solve_in_place(const Operand<T>& a, T alpha, int layout, const T* b, int columns, int ldb, T* x, int ldx)
+{
+    const Letters l = a.letters();
+    // Only the kernels for diagonal matrices scale, and there are none for a diagonal of ones.
+    const bool diagonal_only = l.structure == 'd', scales = diagonal_only && l.diagonal == 'n',
+               by_rows = layout == SPARSE_ROW_MAJOR;
+    const Pack<T> factor = all(scales ? T(1) : alpha);
+    for (int i = 0; i < (by_rows ? a.rows : columns); i++)
+        sweep<T>(by_rows ? columns : a.rows, 0, [from = b + i * ldb, to = x + i * ldx, factor](auto at) {
+            at.store(to, at.load(from) * factor);
+        });
+    if (diagonal_only && !scales) return;
+    // By rows the columns of A count from 0, by columns from 1; the shift makes them do so.
+    const int first = 1, shift = by_rows ? a.base : 1 - a.base;
+    find<SolveMatrix, T>(key('s', 'm', 'p', by_rows ? '0' : '1', by_rows ? 'c' : 'f', l))(
+        &first, &columns, &a.rows, &columns, &alpha, a.values, a.indices, a.data->start, a.data->end, x, &ldx, &shift);
+}
+
 template <class T, auto solve_by_blocks>
 int solve_matrix(int operation, T alpha, const sparse_handle* h, int kind, int fill, int diagonal, int layout,
                  const T* b, int columns, int ldb, T* x, int ldx)
@@ -327,27 +357,12 @@ int solve_matrix(int operation, T alpha, const sparse_handle* h, int kind, int f
     if (kind >= SPARSE_BLOCK_TRIANGULAR && block_size(*h) > 1)
         return solve_blocks<T, solve_by_blocks>(operation, alpha, *h, d, layout, b, columns, ldb, x, ldx);
     const bool is_vector = has_columns && columns == 1 && kind != SPARSE_DIAGONAL && kind != SPARSE_BLOCK_DIAGONAL;
-    const Operand<T> a(*h, operation, d, true,
+    const Operand<T> a(*h, operation, d, numbers,
                        [=](const Operand<T>& a) { return (is_vector && a.is_applied()) || a.ascends(); });
     if (!a) return SPARSE_NO_MEMORY;
-    if (is_vector && a.is_applied()) {
-        a.lower ? solve_rows<true>(a, alpha, b, x) : solve_rows<false>(a, alpha, b, x);
-        return SPARSE_SUCCESS;
-    }
-    const Letters l = a.letters();
-    // Only the kernels for diagonal matrices scale, and there are none for a diagonal of ones.
-    const bool diagonal_only = l.structure == 'd', scales = diagonal_only && l.diagonal == 'n',
-               by_rows = layout == SPARSE_ROW_MAJOR;
-    const Pack<T> factor = all(scales ? T(1) : alpha);
-    for (int i = 0; i < (by_rows ? a.rows : columns); i++)
-        sweep<T>(by_rows ? columns : a.rows, 0, [from = b + i * ldb, to = x + i * ldx, factor](auto at) {
-            at.store(to, at.load(from) * factor);
-        });
-    if (diagonal_only && !scales) return SPARSE_SUCCESS;
-    // By rows the columns of A count from 0, by columns from 1; the shift makes them do so.
-    const int first = 1, shift = by_rows ? a.base : 1 - a.base;
-    find<SolveMatrix, T>(key('s', 'm', 'p', by_rows ? '0' : '1', by_rows ? 'c' : 'f', l))(
-        &first, &columns, &a.rows, &columns, &alpha, a.values, a.indices, a.data->start, a.data->end, x, &ldx, &shift);
+    if (!is_vector || !a.is_applied()) solve_in_place(a, alpha, layout, b, columns, ldb, x, ldx);
+    else if (a.lower) solve_rows<true>(a, alpha, b, x);
+    else solve_rows<false>(a, alpha, b, x);
     return SPARSE_SUCCESS;
 }
 
@@ -368,7 +383,7 @@ int relax(int operation, T alpha, const sparse_handle* h, int kind, int fill, in
     if (alpha == 0) std::fill_n(x, h->rows * block_size(*h), T(0));  // whatever was there
     if (sweep_prepared(alpha, *h, fill, b, x, y)) return SPARSE_SUCCESS;
     // The kernels take the position of the first row for the base, and the last entry on the diagonal for all.
-    const Operand<T> a(*h, SPARSE_PLAIN, d, true, [](const Operand<T>& a) {
+    const Operand<T> a(*h, SPARSE_PLAIN, d, numbers, [](const Operand<T>& a) {
         return a.data->start[0] == a.base && a.has_one_diagonal();
     });
     if (!a) return SPARSE_NO_MEMORY;

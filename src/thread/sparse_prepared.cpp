@@ -281,7 +281,7 @@ PREPARE(prepare_block_rows, prepare_blocks)
 
 // ---- Use of all this
 
-template <class T> void solve_rows(const sparse_sliced_data<T>& a, int n, bool lower, bool unit, T* x)
+template <class T> void solve_slices(const sparse_sliced_data<T>& a, int n, bool lower, bool unit, T* x)
 {
     const int slices = (n - 1) / height + 1, rest = n % height;
     if (lower) {
@@ -298,8 +298,7 @@ template <class T> void solve_rows(const sparse_sliced_data<T>& a, int n, bool l
          : backward(height, slices, rest, outer, 0, inner, x + last, x, x + last, a.reciprocal + last);
 }
 
-template <class T>
-void solve_block_rows(const Applied& a, const sparse_handle& h, const Descriptor& d, T* x)
+template <class T> void solve_block_rows(const Applied& a, const sparse_handle& h, const Descriptor& d, T* x)
 {
     const sparse_format_data& data = *a.data;
     const auto* const factors = (const sparse_block_lu_data<T>*)a.prepared->pair;
@@ -334,7 +333,7 @@ bool solve_prepared(int operation, T alpha, const sparse_handle& h, const Descri
     const bool conjugates = operation == SPARSE_CONJUGATE_TRANSPOSED;
     const int n = h.rows * a.data->block_size;
     sweep<T>(n, 0, [=, factor = all(alpha)](auto at) { at.store(x, conjugate(at.load(b) * factor, conjugates)); });
-    by_blocks ? solve_block_rows(a, h, d, x) : solve_rows(*rows, n, a.lower, unit, x);
+    by_blocks ? solve_block_rows(a, h, d, x) : solve_slices(*rows, n, a.lower, unit, x);
     if (is_complex<T> && conjugates) sweep<T>(n, 0, [=](auto at) { at.store(x, conjugate(at.load(x))); });
     return true;
 }

@@ -1,11 +1,10 @@
 // Solves with what optimizing has prepared. They answer false, and change nothing, where it has prepared nothing.
 #pragma once
 
+#include "sparse/common.h"
 #include "sparse/record.h"
 
 namespace zqr::sparse {
-
-struct Descriptor { int kind, fill, diagonal; };
 
 // x = alpha op(A)^-1 b
 template <class T>
