@@ -410,6 +410,46 @@ TYPED_TEST(Operations, ReadWhatCallersHave)
     EXPECT_EQ(memory::held, 0);
 }
 
+// Whichever request for memory is refused, they say so or answer as ever.
+TYPED_TEST(Operations, NoticeThatMemoryIsRefused)
+{
+    using T = TypeParam;
+    srand(9);
+    for (int format : {SPARSE_COO, SPARSE_CSR, SPARSE_CSC, SPARSE_BSR})
+        for (bool optimized : {false, true}) {
+            Sample<T> a(format, 1, 5, 5, format == SPARSE_BSR ? 2 : 1, 60, format != SPARSE_COO,
+                        {.shuffled = true, .repeated = true, .diagonal = 128});
+            if (optimized) prepare_solves(a);
+            const auto b = random_matrix<T>(a.a.rows, 3, 100);
+            const T* const from = b.values.data();
+            const int held = memory::held;
+            const auto check = [&](auto run) {
+                auto expected = b;
+                memory::requests = 0;
+                const int status = run(expected.values.data()), requests = memory::requests;
+                for (int granted = 0; granted < requests; granted++) {
+                    auto to = b;
+                    memory::left = granted;
+                    const int answer = run(to.values.data());
+                    memory::left = INT_MAX;
+                    ASSERT_TRUE(answer == SPARSE_NO_MEMORY || (answer == status && to == expected));
+                    ASSERT_EQ(memory::held, held);
+                }
+            };
+            each_meaning(a, [&](int operation, Descriptor d, const Dense<T>&) {
+                const auto [kind, fill, diagonal] = d;
+                const int rows = SPARSE_ROW_MAJOR;
+                check([&](T* y) { return mv(operation, T(2), a, kind, fill, diagonal, from, T(3), y); });
+                check([&](T* c) { return mm(operation, T(2), a, kind, fill, diagonal, rows, from, 3, 3, T(3), c, 3); });
+                check([&](T* x) { return trsv(operation, T(2), a, kind, fill, diagonal, from, x); });
+                check([&](T* x) { return trsm(operation, T(2), a, kind, fill, diagonal, rows, from, 3, 3, x, 3); });
+                check([&](T* x) { return symgs(operation, T(2), a, kind, fill, diagonal, from, x); });
+            });
+            if (testing::Test::HasFatalFailure()) return;
+        }
+    EXPECT_EQ(memory::held, 0);
+}
+
 TEST(Operation, MayShareAHandle)
 {
     for (int round = 0; round < 40; round++) {
