@@ -209,7 +209,6 @@ int to_blocks(const sparse_handle& h, int size, int layout, sparse_handle** out)
 {
     static constexpr decltype(&zqr_sparse_d_csrbsr_i4) convert[] = ZQR_BY_TYPE(zqr_sparse_, _csrbsr_i4);
     const sparse_format_data& a = arrays(h);
-    if (h.rows % size || h.cols % size) return SPARSE_INVALID_VALUE;
     if (!a.values) return SPARSE_NOT_SUPPORTED;
     const int type = h.data_type, rows = h.rows / size, cols = h.cols / size, order = std::max(h.rows, h.cols);
     const int base = layout == SPARSE_COLUMN_MAJOR, stride = int64_t(size) * size;
@@ -261,6 +260,8 @@ int to_bsr_of_any_base(sparse_handle* h, int block_size, int layout, int operati
             return status;
         }
     }
+    for (int64_t lines : {h->rows, h->cols})
+        if (lines * sparse::block_size(*h) % block_size) return SPARSE_INVALID_VALUE;
     sparse_handle* rows;
     int status = to_csr(h, operation, &rows);
     if (status) return status;
