@@ -296,7 +296,9 @@ template <class T> ZQR_INLINE Pack<T> in_register(T t)
 
 // x = alpha A^-1 b for one triangle of A. Rows that ascend are walked up to their diagonal, and what lies behind it is
 // only looked at to see that they do; others are walked to their end.
-template <bool lower, class T> void solve_rows(const Operand<T>& a, T alpha, const T* b, T* x)
+template <bool lower, class T>
+__attribute__((noinline))  // beside each other in one function, either of the two may take half as long again
+void solve_rows(const Operand<T>& a, T alpha, const T* b, T* x)
 {
     const int *const starts = a.data->start, *const ends = a.data->end, step = lower ? 1 : -1;
     const int* const indices = a.data->indices - a.base;
