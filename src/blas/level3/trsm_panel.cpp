@@ -117,10 +117,10 @@ template <int rows, int together> void solve_leading(const System& s, int& at, i
     for (; end - to >= 4; to += 4) subtract<4, rows>(s, to, from);
 }
 
-// A multiple of four unknowns.
-void solve_fours(const System& s)
+// The unknowns before `end`, a multiple of four.
+void solve_fours(const System& s, int end)
 {
-    int at = 0, end = s.m;
+    int at = 0;
     for (int left = end; left >= 8 || left == 4; left = end - at)
         left >= 32 ? solve_leading<32, 16>(s, at, end) : left >= 16 ? solve_leading<16, 8>(s, at, end)
         : left >= 8 ? solve_leading<8, 4>(s, at, end) : solve_leading<4, 4>(s, at, end);
@@ -131,17 +131,19 @@ void solve_fours(const System& s)
 void solve_panel(const System& s)
 {
     const int odd = s.m % 4, fours = s.m - odd;
-    if (!odd) return solve_fours(s);
+    if (!odd) return solve_fours(s, s.m);
     const auto solve_odd = [&] { (odd == 1 ? substitute<1> : odd == 2 ? substitute<2> : substitute<3>)(s, fours); };
     const Block first = {0, fours, fours, odd}, last = {fours, odd, 0, fours};
     if (!s.forward()) solve_odd(), s.subtract(last, 0, s.n);
-    solve_fours(s.part(0, fours, 0, s.n));
+    solve_fours(s, fours);
     if (s.forward()) s.subtract(first, 0, s.n), solve_odd();
 }
 
 // ---- Exported names
 
 namespace {
+
+void solve_by_fours(const System& s) { solve_fours(s, s.m); }
 
 template <bool upper, bool transposed, auto solve>
 void solve_entry(const char* diag, const int* m, const int* n, const double* a, const int* lda, double* b,
@@ -171,11 +173,11 @@ void update_entry(const int* n, const double* panel, const int*, const double* x
 }
 } // namespace
 
-#define SOLVES(name, upper, transposed)                                                             \
-    ZQR_EXPORT_AS(zqr_blas_r7v_dtrsm_##name##_r, solve_entry<upper, transposed, solve<double>>)     \
-    ZQR_EXPORT_AS(zqr_blas_r7v_dtrsm_##name##_rec, solve_entry<upper, transposed, solve<double>>)   \
-    ZQR_EXPORT_AS(zqr_blas_r7v_dtrsm_##name##_by_4_a, solve_entry<upper, transposed, solve_fours>)  \
-    ZQR_EXPORT_AS(zqr_blas_r7v_dtrsm_##name##_by_4_u, solve_entry<upper, transposed, solve_fours>)  \
+#define SOLVES(name, upper, transposed)                                                                \
+    ZQR_EXPORT_AS(zqr_blas_r7v_dtrsm_##name##_r, solve_entry<upper, transposed, solve<double>>)        \
+    ZQR_EXPORT_AS(zqr_blas_r7v_dtrsm_##name##_rec, solve_entry<upper, transposed, solve<double>>)      \
+    ZQR_EXPORT_AS(zqr_blas_r7v_dtrsm_##name##_by_4_a, solve_entry<upper, transposed, solve_by_fours>)  \
+    ZQR_EXPORT_AS(zqr_blas_r7v_dtrsm_##name##_by_4_u, solve_entry<upper, transposed, solve_by_fours>)  \
     ZQR_EXPORT_AS(zqr_blas_r7v_dtrsm_##name##_4, solve_four<upper, transposed>)
 SOLVES(lln, false, false) SOLVES(llt, false, true) SOLVES(lun, true, false) SOLVES(lut, true, true)
 
