@@ -216,6 +216,40 @@ TEST(DftPlan, MixedRadixDriverTakesAllFactoredLengths)
     }
 }
 
+// So do convolutions.
+extern "C" {
+int zqr_dft_r7v_ownscDft_Conv_32fc(const zqr_dft_spec*, const void* src, void* dst, int n, int direction, void* work);
+int zqr_dft_r7v_ownsrDftFwd_Conv_32f(const zqr_dft_spec*, const float* src, float* dst, void* work);
+int zqr_dft_r7v_ownsrDftInv_Conv_32f(const zqr_dft_spec*, const float* src, float* dst, void* work);
+}
+TEST(DftPlan, ConvolutionsTakeAllTheirLengths)
+{
+    using A = Api<float>;
+    alignas(64) char work[8192];
+    for (const int n : {53, 59, 61, 67}) {
+        zqr_dft_spec *complex, *real;
+        ASSERT_EQ(A::complex_init(&complex, n, 8, 0) || A::real_init(&real, n, 8, 0), 0);
+        vector<std::complex<float>> x(n), y(n), z(n);
+        for (int i = 0; i < n; i++) x[i] = {std::sin(float(i)), std::cos(float(3 * i))};
+        const auto reals = (const float*)x.data();
+        vector<float> want(n), got(n);
+
+        EXPECT_EQ(A::forward(x.data(), y.data(), complex, nullptr), 0);
+        EXPECT_EQ(zqr_dft_r7v_ownscDft_Conv_32fc(complex, x.data(), z.data(), n, 1, work), 0);
+        EXPECT_EQ(z, y) << n;
+        EXPECT_EQ(A::inverse(x.data(), y.data(), complex, nullptr), 0);
+        EXPECT_EQ(zqr_dft_r7v_ownscDft_Conv_32fc(complex, x.data(), z.data(), n, -1, work), 0);
+        EXPECT_EQ(z, y) << n;
+        EXPECT_EQ(A::to_perm(reals, want.data(), real, nullptr), 0);
+        EXPECT_EQ(zqr_dft_r7v_ownsrDftFwd_Conv_32f(real, reals, got.data(), work), 0);
+        EXPECT_EQ(got, want) << n;
+        EXPECT_EQ(A::from_perm(reals, want.data(), real, nullptr), 0);
+        EXPECT_EQ(zqr_dft_r7v_ownsrDftInv_Conv_32f(real, reals, got.data(), work), 0);
+        EXPECT_EQ(got, want) << n;
+        EXPECT_EQ(A::complex_free(complex) || A::real_free(real), 0);
+    }
+}
+
 // The order of long spectra: output j of factors f[0] ... f[last], counted in t as the passes split them.
 TYPED_TEST(Dft, OutOfOrder)
 {

@@ -40,6 +40,7 @@ int build_convolution(DftCtx<T>& plan, int n, const Cx<T>* base, int order, Plan
 {
     constexpr int element = sizeof(Cx<T>);
     const int length = convolution_length(n);
+    plan.method = Method::convolution;
     plan.convolution_length = length;
     if (!tables.take(plan.chirp, n * int64_t(element)) || !tables.take(plan.filter, length * int64_t(element)) ||
         !tables.take(plan.convolution, sizeof plan))
@@ -165,11 +166,11 @@ template <class T> int allocate_convolution(DftCtx<T>* plan, int n, const Cx<T>*
     return build_convolution(*plan, n, base, order, tables, scratch);
 }
 
-// One function for both directions, as callers outside know it.
+// One function for both directions, as callers outside know it: also for lengths that have a faster method now.
 template <class T>
-int convolved_either(const DftCtx<T>* plan, const Cx<T>* src, Cx<T>* dst, int n, int direction, Cx<T>* work)
+int transform_either(const DftCtx<T>* plan, const Cx<T>* src, Cx<T>* dst, int n, int direction, Cx<T>* work)
 {
-    return (direction < 0 ? convolved<T, inverse> : convolved<T, forward>)(*plan, src, dst, n, work);
+    return (direction < 0 ? transform<T, inverse> : transform<T, forward>)(*plan, src, dst, n, work, 1);
 }
 template <class T>
 int convolved_split_either(const DftCtx<T>* plan, const T* re, const T* im, T* dst_re, T* dst_im, int direction,
@@ -184,16 +185,16 @@ int convolved_split_either(const DftCtx<T>* plan, const T* re, const T* im, T* d
 #define CONVOLVED(T, sign)                                                                        \
     template int signal::convolved<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*); \
     template int signal::convolved_split<T, sign>(const DftCtx<T>&, const T*, const T*, T*, T*, Cx<T>*);
-#define CONVOLUTION(s, T)                                                               \
-    CONVOLVED(T, forward)                                                               \
-    CONVOLVED(T, inverse)                                                               \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsGetSizeDftConv_##s##f, count_convolution<T>)          \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsInitDftConv_##s##f, place_convolution<T>)             \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsInitAllocDftConv_##s##f, allocate_convolution<T>)     \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft_Conv_##s##fc, convolved_either<T>)               \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft_Conv_##s##f, convolved_split_either<T>)          \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftFwd_Conv_##s##f, convolved_real<T>)               \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftInv_Conv_##s##f, convolved_real_inverse<T>)
+#define CONVOLUTION(s, T)                                                                         \
+    CONVOLVED(T, forward)                                                                         \
+    CONVOLVED(T, inverse)                                                                         \
+    template int signal::convolved_real(const DftCtx<T>&, const T*, T*, Cx<T>*);                  \
+    template int signal::convolved_real_inverse(const DftCtx<T>&, const T*, T*, Cx<T>*);          \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsGetSizeDftConv_##s##f, count_convolution<T>)                    \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsInitDftConv_##s##f, place_convolution<T>)                       \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsInitAllocDftConv_##s##f, allocate_convolution<T>)               \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft_Conv_##s##fc, transform_either<T>)                         \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft_Conv_##s##f, convolved_split_either<T>)
 CONVOLUTION(64, double)
 CONVOLUTION(32, float)
 

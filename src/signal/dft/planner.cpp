@@ -93,7 +93,6 @@ int build_method(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemor
         return primitive_ok;
     }
     if (n >= DftLimits<T>::convolved) return bad_length;
-    plan.method = Method::convolution;
     return build_convolution(plan, n, base, order, tables, scratch);
 }
 

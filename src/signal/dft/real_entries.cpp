@@ -84,7 +84,10 @@ template <class T, int sign, Order order> int transform_real(const T* src, T* ds
 
 } // namespace
 
+// Callers outside know the methods for odd lengths by name, also for lengths that have a faster one now.
 #define REAL(s, T)                                                                                          \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftFwd_Conv_##s, transform_odd<T, forward>)                              \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftInv_Conv_##s, transform_odd<T, inverse>)                              \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTFwd_RToPerm_##s, transform_real<T, forward, Order::perm>)              \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTFwd_RToPack_##s, transform_real<T, forward, Order::pack>)              \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTFwd_RToCCS_##s, transform_real<T, forward, Order::ccs>)                \
