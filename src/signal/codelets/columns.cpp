@@ -13,13 +13,6 @@ template <class T> constexpr auto joining = []<int... i>(std::integer_sequence<i
     return std::array{join_columns<i + 2, T>...};
 }(std::make_integer_sequence<int, longest_joining - 1>{});
 
-template <class T> void copy_rows(int n, int count, const Cx<T>* from, int stride, Cx<T>* to, int to_stride)
-{
-    for (int i = 0; i < n; i++, from += stride, to += to_stride)
-        if (count == columns_together<T>) memcpy(to, from, 128);  // a known size takes no call
-        else memcpy(to, from, count * sizeof(Cx<T>));
-}
-
 } // namespace
 
 template <class T>
@@ -27,13 +20,6 @@ void transform_columns(int n, Strided<const Cx<T>> from, Strided<Cx<T>> to, int 
                        const Cx<T>* roots, Cx<T>* block, bool next)
 {
     constexpr int row = columns_together<T>;
-    if (n <= longest_copied) {
-        copy_rows(n, count, from.at, from.stride, block, row);
-        if (next)
-            for (int i = 0; i < n; i++) fetch(from.at + row + i * from.stride, 128);
-        codelet<T>(n)({block, row, 1}, {block, row, 1}, count, backward, scale);
-        return copy_rows(n, count, block, row, to.at, to.stride);
-    }
     const int f = column_factor(n), m = n / f;
     const auto transform = codelet<T>(m);
     for (int r = 0; r < f; r++) {
