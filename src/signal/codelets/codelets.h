@@ -13,8 +13,8 @@ template <class C> struct Strided {
 
 constexpr int longest_codelet = 64;
 
-// Transforms `count` lines and multiplies the results by the scale. As many lines as fill a register, one of double or
-// two of float, go together, and are read before they are written.
+// Transforms `count` lines and multiplies the results by the scale. A line is read before it is written; as many as
+// fill a register, one of double or two of float, may go together.
 template <class T>
 using Codelet = void (*)(Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, bool backward, T scale);
 

@@ -138,7 +138,7 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
             if (n <= Limits::small) return primitive_ok;
         }
         if (by_codelet) {
-            // It needs no memory, but its sizes stay those of the method for longer lines: callers may know them.
+            // It needs no memory, but keeps the sizes of the method whose place it takes: callers may know them.
             auto unread = PlanMemory::counted(), unread_scratch = PlanMemory::counted();
             const int status = build_method<T>(plan, n, nullptr, len, unread, unread_scratch);
             tables.skip(unread);
