@@ -102,6 +102,19 @@ TEST_P(Codelets, KeepNanWhereItBelongs)
 
 INSTANTIATE_TEST_SUITE_P(Length, Codelets, testing::Range(2, 65));
 
+TEST(CodeletsOf10And50, GiveExactZerosForEqualAndAlternatingNumbers)
+{
+    for (int n : {10, 50})
+        for (int sign : {forward, inverse})
+            for (int peak : {0, n / 2}) {
+                Numbers x(n, {0.1, -0.7});
+                if (peak)
+                    for (int j = 1; j < n; j += 2) x[j] = -x[j];
+                const Numbers y = transform(sign, x, 0.3);
+                for (int k = 0; k < n; k++) EXPECT_EQ(y[k] == Cx<double>(0), k != peak) << n << ", " << k;
+            }
+}
+
 TEST(CodeletTables, EndWithNull)
 {
     EXPECT_EQ(zqr_dft_r7v_zsmallradix_forward[63], nullptr);

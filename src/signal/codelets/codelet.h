@@ -35,7 +35,7 @@ template <int N, class T, class Get, class Put> ZQR_INLINE void transform(Get ge
     using X = Pack<Cx<T>>;
     X x[N];
     unroll<N>([&](auto n) ZQR_LAMBDA { x[n] = get(n); });
-    analyse<N>(x, [&](auto k, X c, X s) ZQR_LAMBDA {
+    analyse<N, N>(x, [&](auto k, X c, X s) ZQR_LAMBDA {
         if constexpr (k == 0 || 2 * k == N) put(k, c);
         else {
             const X t = {flip(swapped(s), turn.v)};

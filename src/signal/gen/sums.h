@@ -107,26 +107,27 @@ template <int P, class F> ZQR_INLINE void for_real_frequencies(F f)
 }
 
 // Calls put(k, c[k], s[k]) as soon as it has the sums of a k. Those of the sines for 0 and N / 2 mean nothing.
-template <int N, bool calls = false, class V, class Put> void analyse(const V* x, Put put);
-template <int N, bool calls = false, class V> ZQR_INLINE void analyse(const V* x, V* c, V* s)
+// `whole` is the length of the complex transform they are a part of: a few have parts of their own form.
+template <int N, int whole = 0, class V, class Put> void analyse(const V* x, Put put);
+template <int N, int whole = 0, class V> ZQR_INLINE void analyse(const V* x, V* c, V* s)
 {
-    analyse<N, calls>(x, [&](auto k, V ck, V sk) ZQR_LAMBDA {
+    analyse<N, whole>(x, [&](auto k, V ck, V sk) ZQR_LAMBDA {
         c[k] = ck;
         if constexpr (k != 0 && 2 * k != N) s[k] = sk;
     });
 }
 // With `halves`, x[n] and x[n + N / 2] become half their sum and half their difference.
-template <int N, bool halves = false, bool calls = false, class V> void synthesise(const V* c, const V* s, V* x);
+template <int N, bool halves = false, int whole = 0, class V> void synthesise(const V* c, const V* s, V* x);
 
 // Lengths 47 and 59 outgrow the instruction cache unless their inner transforms of prime length are called.
 template <int N, class V> [[gnu::noinline]] void analyse_out_of_line(const V* x, V* c, V* s)
 {
     analyse<N>(x, c, s);
 }
-template <int N, bool calls, class V> ZQR_INLINE void analyse_or_call(const V* x, V* c, V* s)
+template <int N, int whole, class V> ZQR_INLINE void analyse_or_call(const V* x, V* c, V* s)
 {
-    if constexpr (calls && plan(N) == Plan::rader && N >= 23) analyse_out_of_line<N>(x, c, s);
-    else analyse<N, calls>(x, c, s);
+    if constexpr (plan(whole) == Plan::rader && plan(N) == Plan::rader && N >= 23) analyse_out_of_line<N>(x, c, s);
+    else analyse<N, whole>(x, c, s);
 }
 
 // ---- Prime lengths from 13 on: a cyclic convolution of length L = p - 1, over the powers of a primitive root g
@@ -149,13 +150,13 @@ template <int p> struct Rader {
     }();
 };
 
-template <int N, bool calls, class V, class Put> ZQR_INLINE void analyse_rader(const V* x, Put put)
+template <int N, int whole, class V, class Put> ZQR_INLINE void analyse_rader(const V* x, Put put)
 {
     using R = Rader<N>;
     constexpr int L = R::L, h = L / 2;
     V a[L], C[h + 1], S[h + 1], e[L];
     unroll<L>([&](auto q) ZQR_LAMBDA { a[q] = x[power(R::g, q, N)]; });
-    analyse<L, calls || (N > 40)>(a, C, S);
+    analyse<L, whole>(a, C, S);
     put_sums<N, 0>(put, x[0] + C[0], x[0]);
     C[0] = x[0] - times(1.0 / L, C[0]);
     C[h] = times((h % 2 ? R::kernel[h].im : R::kernel[h].re) / 2, C[h]);
@@ -167,7 +168,7 @@ template <int N, bool calls, class V, class Put> ZQR_INLINE void analyse_rader(c
         C[m] = m % 2 ? -q : p;
         S[m] = m % 2 ? p : q;
     });
-    synthesise<L, true, calls || (N > 40)>(C, S, e);
+    synthesise<L, true, whole>(C, S, e);
     unroll<h>([&](auto b) ZQR_LAMBDA { put_sums<N, power(R::g, (L - b) % L, N)>(put, e[b], -e[b + h]); });
 }
 
@@ -246,7 +247,7 @@ template <int N, bool halves, class V> ZQR_INLINE void synthesise_radix4(const V
 
 // ---- Products
 
-template <int N, bool calls, class V, class Put> ZQR_INLINE void analyse_product(const V* x, Put put)
+template <int N, int whole, class V, class Put> ZQR_INLINE void analyse_product(const V* x, Put put)
 {
     constexpr int P = first_factor(N), Q = N / P;
     using Map = TwoStages<P, Q>;
@@ -254,12 +255,12 @@ template <int N, bool calls, class V, class Put> ZQR_INLINE void analyse_product
     unroll<Q>([&](auto t) ZQR_LAMBDA {
         V u[P];
         unroll<P>([&](auto m) ZQR_LAMBDA { u[m] = x[Map::input(t, m)]; });
-        analyse<P>(u, C[t], S[t]);
+        analyse<P, whole>(u, C[t], S[t]);
     });
     for_real_frequencies<P>([&](auto k1) ZQR_LAMBDA {
         V u[Q], pc[Q / 2 + 1], ps[Q / 2 + 1];
         unroll<Q>([&](auto t) ZQR_LAMBDA { u[t] = C[t][k1]; });
-        analyse_or_call<Q, calls>(u, pc, ps);
+        analyse_or_call<Q, whole>(u, pc, ps);
         unroll<Q / 2 + 1>([&](auto k2) ZQR_LAMBDA { put_sums<N, Map::output(k1, k2)>(put, pc[k2], ps[k2]); });
     });
     unroll<(P - 1) / 2>([&](auto i) ZQR_LAMBDA {
@@ -281,7 +282,7 @@ template <int N, bool calls, class V, class Put> ZQR_INLINE void analyse_product
         });
     });
 }
-template <int N, bool halves, bool calls, class V> ZQR_INLINE void synthesise_product(const V* c, const V* s, V* x)
+template <int N, bool halves, int whole, class V> ZQR_INLINE void synthesise_product(const V* c, const V* s, V* x)
 {
     constexpr int P = first_factor(N), Q = N / P;
     using Map = TwoStages<P, Q>;
@@ -293,7 +294,7 @@ template <int N, bool halves, bool calls, class V> ZQR_INLINE void synthesise_pr
             pc[k2] = cosine_sum<N, k>(c);
             if constexpr (k2 != 0 && 2 * k2 != Q) ps[k2] = sine_sum<N, k>(s);
         });
-        synthesise<Q, false, calls>(pc, ps, u);
+        synthesise<Q, false, whole>(pc, ps, u);
         unroll<Q>([&](auto t) ZQR_LAMBDA { C[t][k1] = u[t]; });
     });
     unroll<(P - 1) / 2>([&](auto i) ZQR_LAMBDA {
@@ -337,7 +338,7 @@ template <int N, bool halves, bool calls, class V> ZQR_INLINE void synthesise_pr
 
 // ---- Choice by length
 
-template <int N, bool calls, class V, class Put> ZQR_INLINE void analyse(const V* x, Put put)
+template <int N, int whole, class V, class Put> ZQR_INLINE void analyse(const V* x, Put put)
 {
     if constexpr (N == 1) put_sums<N, 0>(put, x[0], x[0]);
     else if constexpr (N == 2) {
@@ -348,6 +349,14 @@ template <int N, bool calls, class V, class Put> ZQR_INLINE void analyse(const V
         put_sums<N, 0>(put, a + b, a);
         put_sums<N, 1>(put, x[0] - x[2], x[1] - x[3]);
         put_sums<N, 2>(put, a - b, a);
+    } else if constexpr (N == 5 && (whole == 10 || whole == 50) && sizeof(Element<V>) == 8) {
+        // Equal numbers give exact zeros. Single precision and length 60 would be slower so.
+        constexpr double s1 = octant_root(1, 5).im, s2 = octant_root(2, 5).im;
+        const V a = x[1] + x[4], b = x[2] + x[3], d = x[1] - x[4], e = x[2] - x[3], t = a + b;
+        const V f = x[0] - times(0.25, t), g = times(0.5590169943749475, a - b);
+        put_sums<N, 0>(put, x[0] + t, t);
+        put_sums<N, 1>(put, f + g, times(s1, d) + times(s2, e));
+        put_sums<N, 2>(put, f - g, times(s2, d) - times(s1, e));
     } else if constexpr (plan(N) == Plan::pairs) {
         V a[N / 2 + 1], d[N / 2 + 1], c[N / 2 + 1], s[N / 2 + 1];
         a[0] = x[0];
@@ -357,12 +366,12 @@ template <int N, bool calls, class V, class Put> ZQR_INLINE void analyse(const V
         });
         odd_sums<N, Centre::second, octant_root_of<N>>(a[0], a, d, c[0], c, s);
         unroll<N / 2 + 1>([&](auto k) ZQR_LAMBDA { put_sums<N, k>(put, c[k], s[k]); });
-    } else if constexpr (plan(N) == Plan::rader) analyse_rader<N, calls>(x, put);
+    } else if constexpr (plan(N) == Plan::rader) analyse_rader<N, whole>(x, put);
     else if constexpr (plan(N) == Plan::radix4) analyse_radix4<N>(x, put);
-    else analyse_product<N, calls>(x, put);
+    else analyse_product<N, whole>(x, put);
 }
 
-template <int N, bool halves, bool calls, class V> ZQR_INLINE void synthesise(const V* c, const V* s, V* x)
+template <int N, bool halves, int whole, class V> ZQR_INLINE void synthesise(const V* c, const V* s, V* x)
 {
     if constexpr (N == 1) x[0] = c[0];
     else if constexpr (N == 2) {
@@ -391,14 +400,14 @@ template <int N, bool halves, bool calls, class V> ZQR_INLINE void synthesise(co
             z[i + 1] = a + b;
             z[N - 1 - i] = a - b;
         });
-        analyse_or_call<N, calls>(z, C, S);
+        analyse_or_call<N, whole>(z, C, S);
         x[0] = C[0];
         unroll<h>([&](auto i) ZQR_LAMBDA {
             x[i + 1] = C[i + 1] + S[i + 1];
             x[N - 1 - i] = C[i + 1] - S[i + 1];
         });
     } else if constexpr (plan(N) == Plan::radix4) synthesise_radix4<N, halves>(c, s, x);
-    else synthesise_product<N, halves, calls>(c, s, x);
+    else synthesise_product<N, halves, whole>(c, s, x);
 }
 
 } // namespace zqr::signal
