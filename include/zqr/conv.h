@@ -9,7 +9,7 @@
    A convolution is z[i] = sum of x[j] y[i - j], a correlation z[i] = sum of x[j] y[i + j], each over the indices that
    exist: nx + ny - 1 numbers, of which z gets the first nz. Complex numbers are not conjugated. In more dimensions the
    shapes and strides list the fastest dimension first; a missing array of strides means that the elements lie side by
-   side, and a negative stride runs from the far end.
+   side, and a negative stride runs from the far end. z may lie over x and y, also in part: it gets the same numbers.
 
    All functions return a status, 0 if all went well. A description is checked by the first execution, not by newtask;
    if newtask itself fails, there is no task to delete. A task keeps the status of its last execution; while that is not
@@ -19,7 +19,7 @@
 extern "C" {
 #endif
 
-enum { CONV_CONVOLUTION = 1, CONV_CORRELATION = 2 };  /* job */
+enum { CONV_CONVOLUTION = 1, CONV_CORRELATION = 2 };  /* job; any other is a correlation from i = 0 on */
 enum { CONV_AUTO = 0, CONV_DIRECT = 1, CONV_FFT = 2 };  /* mode: all but DIRECT use transforms where they are faster */
 enum { CONV_REAL = 1, CONV_COMPLEX = 2 };  /* kind of the data */
 enum { CONV_SINGLE = 1, CONV_DOUBLE = 2 };  /* precision of the data, and at first of the arithmetic */

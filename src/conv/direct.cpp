@@ -328,7 +328,14 @@ int convolve_directly(Operation operation, const Grid<const E>& x, const Grid<co
         first_lag[d] = window.start[d] - (turn ? k.shape[d] - 1 : 0);
         decimation[d] = window.decimation[d];
     }
-    return Correlation<N, E>(k, s, z, first_lag, decimation, any_order).run();
+    // Outputs that lie over what others still need wait for all of them.
+    const bool wait = overlap(k, z) || overlap(s, z);
+    const Work<E> waiting(room(wait, outputs));
+    if (!waiting) return CONV_NO_MEMORY;
+    const Grid<E> out = wait ? Grid<E>(z.rank, waiting, z.shape) : z;
+    const int status = Correlation<N, E>(k, s, out, first_lag, decimation, any_order).run();
+    if (wait && !status) copy(out, z);
+    return status;
 }
 
 #define PAIR(name, E, N)                                                                                           \

@@ -54,7 +54,7 @@ int convolve_lines(const Grid<const E>& x, const Grid<const E>& y, const Grid<E>
 
     constexpr bool same = std::is_same_v<E, R>;
     const bool x_in_place = same && x.step[0] == 1, y_in_place = same && y.step[0] == 1;
-    const bool z_in_place = same && z.step[0] == 1 && z.shape[0] == n;
+    const bool z_in_place = same && z.step[0] == 1 && z.shape[0] == n && !overlap(x, z) && !overlap(y, z);
     const Work<R> x_room(x_in_place ? 0 : int64_t(parts) * nx), y_room(y_in_place ? 0 : int64_t(parts) * ny);
     const Work<R> room(z_in_place ? 0 : (parts == 2 ? 3 : 1) * n);
     if (!x_room || !y_room || !room) return CONV_NO_MEMORY;

@@ -4,6 +4,8 @@
 #include "common/simd.h"
 #include "zqr/conv.h"
 #include <algorithm>
+#include <cstdint>
+#include <cstdlib>
 
 namespace zqr::conv {
 
@@ -62,12 +64,42 @@ template <class E> struct Grid {
         for (int d = 0; d < rank; d++) g.first += (shape[d] - 1) * step[d], g.step[d] = -step[d];
         return g;
     }
+
+    // The bytes that it takes on a circle of so many. Steps of whole turns add none.
+    struct Arc { int64_t from, length; };
+    Arc on_circle(int64_t turn) const
+    {
+        Arc arc = {int64_t(uintptr_t(first)), sizeof(E)};
+        for (int d = 0; d < rank; d++) {
+            const int64_t bytes = step[d] * int64_t(sizeof(E)), reach = bytes % turn ? (shape[d] - 1) * bytes : 0;
+            arc.from += std::min<int64_t>(reach, 0), arc.length += std::abs(reach);
+        }
+        return arc;
+    }
 };
+
+// Whether two arrays may share memory. Not if they lie apart on some circle: on one as long as a step of b channels of
+// one picture do, and blocks side by side in one matrix.
+template <class A, class B> bool overlap(const Grid<A>& a, const Grid<B>& b)
+{
+    const auto meet = [&](int64_t turn) {
+        const auto x = a.on_circle(turn), y = b.on_circle(turn);
+        const int64_t from_x_to_y = ((y.from - x.from) % turn + turn) % turn;
+        return from_x_to_y < x.length || from_x_to_y + y.length > turn;
+    };
+    bool may = meet(int64_t(1) << 62);  // longer than all memory
+    for (int d = 0; d < b.rank && may; d++) may = meet(std::abs(b.step[d] * int64_t(sizeof(B))));
+    return may;
+}
 
 // to[i] = from[i] for all indices that `to` has, and for those from first to end of its last dimension.
 template <class From, class To>
 void copy(const Grid<From>& from, const Grid<To>& to, int d, From* x, To* y, int first, int end)
 {
+    if (d == 0 && from.step[0] == 1 && to.step[0] == 1) {
+        for (int i = first; i < end; i++) y[i] = conv::to<To>(x[i]);  // several at a time
+        return;
+    }
     for (int i = first; i < end; i++) {
         if (d > 0) copy(from, to, d - 1, x + i * from.step[d], y + i * to.step[d], 0, to.shape[d - 1]);
         else y[i * to.step[0]] = conv::to<To>(x[i * from.step[0]]);

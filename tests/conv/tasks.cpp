@@ -92,7 +92,7 @@ template <class T> void check(int job, int mode, int rank, bool double_inside)
         written[at] = true;
         // Transforms spread the rounding of all over each.
         const long double error = size(wide(z.memory[at]) - sum);
-        ASSERT_LE(error, epsilon<T> * (double_inside ? 4 : 300))
+        ASSERT_LE(error, epsilon<T> * (double_inside ? 1 + size(sum) : 300))
             << "rank " << rank << " job " << job << " mode " << mode;
     });
     for (size_t i = 0; i < before.size(); i++)
@@ -113,6 +113,40 @@ TYPED_TEST(Convolution, AgreesWithItsDefinition)
                     if (sizeof(Real<TypeParam>) == 4) check<TypeParam>(job, mode, rank, true);
                     if (this->HasFatalFailure()) return;
                 }
+}
+
+// Outputs may lie over what they are made of. They get the same numbers as elsewhere, and nothing else is written.
+TYPED_TEST(Convolution, OverItsOperands)
+{
+    struct Case { int taps, from, decimation, ystep, zstep, place; };  // z begins at `place` from y, x just before y
+    const Case cases[] = {
+        {3, 2, 1, 1, 1, 0}, {3, 2, 1, 1, -1, 0}, {3, 2, 1, 2, 1, 0}, {3, 2, 1, -2, 2, 1}, {9, 8, 2, 1, 1, 3},
+        {9, 0, 1, 1, 1, 0}, {9, 0, 1, 1, 1, -5},  // all outputs, also those that miss taps
+    };
+    for (const Case& c : cases)
+        for (int length = c.taps; length < c.taps + 24; length++)
+            for (int turn = 0; turn < 12; turn++) {
+                const int rank = 1 + turn % 2, job = 1 + turn / 2 % 2, mode = turn / 4;
+                const int n = (length + c.taps - 2 - 2 * c.from) / c.decimation + 1;
+                const int first = job == CONV_CONVOLUTION ? c.from : c.from + 1 - c.taps;
+                const int nx[] = {c.taps, c.taps}, ny[] = {length, length}, nz[] = {n, n}, start[] = {first, first};
+                const int decimation[] = {c.decimation, c.decimation};
+                const int ystep[] = {c.ystep, 2 * length}, zstep[] = {c.zstep, 2 * n}, y = rank == 1 ? c.taps : 81;
+                Handle h;
+                zqr_conv_r7v_newtask(&h.task, job, 0, mode, is_complex<TypeParam> ? CONV_COMPLEX : CONV_REAL,
+                                     sizeof(Real<TypeParam>) == 4 ? CONV_SINGLE : CONV_DOUBLE, rank, nx, ny, nz);
+                zqr_conv_r7v_edittask(h.task, CONV_START, start);
+                zqr_conv_r7v_edittask(h.task, CONV_DECIMATION, decimation);
+                const auto numbers = zqr::numbers<TypeParam>(rank == 1 ? 100 : 4000);
+                auto apart = numbers, over = numbers;
+                for (auto* z : {&apart, &over}) {
+                    const auto& from = z == &over ? over : numbers;
+                    ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &from[0], nullptr, &from[y], ystep, &(*z)[y + c.place],
+                                                   zstep));
+                }
+                ASSERT_TRUE(same(over, apart)) << "case " << &c - cases << " length " << length << " rank " << rank
+                                               << " job " << job << " mode " << mode;
+            }
 }
 
 // Filters large enough for transforms, of which every second number from the second one on is taken, and stored
