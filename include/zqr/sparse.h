@@ -41,7 +41,7 @@ enum sparse_matrix_kind {
     SPARSE_BLOCK_TRIANGULAR = 25,
     SPARSE_BLOCK_DIAGONAL = 26
 };
-enum sparse_fill_mode { SPARSE_LOWER = 40, SPARSE_UPPER = 41, SPARSE_FULL = 42 };
+enum sparse_fill_mode { SPARSE_LOWER = 40, SPARSE_UPPER = 41, SPARSE_FULL = 42 /* counts as SPARSE_UPPER */ };
 enum sparse_diag_kind { SPARSE_NON_UNIT = 50, SPARSE_UNIT = 51 };
 enum sparse_dense_layout { SPARSE_ROW_MAJOR = 101, SPARSE_COLUMN_MAJOR = 102 };
 /* Whether optimizing may copy the matrix in order to prepare it, or only make the transpose that was announced */
@@ -88,7 +88,7 @@ int zqr_sparse_convert_bsr_i4_r7v(struct sparse_handle* a, int block_size, int b
 /* ---- What will be called, about how often, and the preparation for it. It makes these faster: products of CSR
    matrices and vectors, solves with triangles of CSR and with blocks of BSR matrices, Gauss-Seidel steps with CSR
    matrices. The answer is SPARSE_NOT_SUPPORTED for COO and CSC matrices, from dotmv and symgs for BSR and from sm for
-   CSR ones. */
+   CSR ones. Preparation fills rows up with zeros, so that an infinity in x can give NaN in rows that do not use it. */
 int zqr_sparse_set_mv_hint_i4_r7v(struct sparse_handle* a, int operation, int kind, int fill, int diagonal, int calls);
 int zqr_sparse_set_dotmv_hint_i4_r7v(struct sparse_handle* a, int operation, int kind, int fill, int diagonal,
                                      int calls);
@@ -114,7 +114,8 @@ int zqr_sparse_syrk_2s_i4_r7v(int operation, const struct sparse_handle* a, cons
 
 /* ---- Products and solves with dense operands. The matrix is op(A), after `kind`, `fill` and `diagonal` have said what
    A is: a triangle that counts for both (SPARSE_SYMMETRIC, SPARSE_HERMITIAN) or alone (SPARSE_TRIANGULAR), or the
-   diagonal. */
+   diagonal. Triangles and diagonals of blocks take these as a whole: with BSR matrices the answer to SPARSE_UNIT is
+   SPARSE_NOT_SUPPORTED. In other matrices each number is a block. */
 #define ZQR_SPARSE_OPERATIONS(l, T, SCALAR, REAL)                                                                      \
     /* y = alpha op(A) x + beta y */                                                                                   \
     int zqr_sparse_##l##_mv(int operation, SCALAR(alpha), const struct sparse_handle* a, int kind, int fill,           \
