@@ -8,6 +8,7 @@
 #include "thread/sparse_prepared.h"
 #include "zqr/spblas.h"
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace zqr::sparse {
@@ -294,18 +295,22 @@ template <class T> ZQR_INLINE Pack<T> in_register(T t)
     else return all(t);
 }
 
+template <class T> __attribute__((noinline, cold)) void divide(T& x, T divisor) { x = fast_quotient(x, divisor); }
+
 // x = alpha A^-1 b for one triangle of A. Rows that ascend are walked up to their diagonal, and what lies behind it is
 // only looked at to see that they do; others are walked to their end.
 template <bool lower, class T>
 __attribute__((noinline))  // beside each other in one function, either of the two may take half as long again
 void solve_rows(const Operand<T>& a, T alpha, const T* b, T* x)
 {
-    const int *const starts = a.data->start, *const ends = a.data->end, step = lower ? 1 : -1;
-    const int* const indices = a.data->indices - a.base;
-    const T *const values = (const T*)a.data->values - a.base, *const solved = x - a.base;
+    const int *const starts = a.data->start, *const ends = a.data->end, n = a.rows, base = a.base,
+              step = lower ? 1 : -1;
+    const bool unit = a.unit;
+    const int* const indices = a.data->indices - base;
+    const T *const values = (const T*)a.data->values - base, *const solved = x - base;
     const auto before = [](int j, int i) ZQR_LAMBDA { return lower ? j < i : j > i; };
-    for (int k = 0; k < a.rows; k++) {
-        const int i = lower ? k : a.rows - 1 - k, index = i + a.base;
+    for (int k = 0; k < n; k++) {
+        const int i = lower ? k : n - 1 - k, index = i + base;
         const int last = lower ? ends[i] : starts[i] - 1;
         int p = lower ? starts[i] : ends[i] - 1, strays = 0;
         Pack<T> rest = load1(b + i) * all(alpha);
@@ -317,8 +322,14 @@ void solve_rows(const Operand<T>& a, T alpha, const T* b, T* x)
         for (; strays && before(p, last); p += step)
             if (before(indices[p], index)) rest -= load1(values + p) * load1(solved + indices[p]);
             else if (indices[p] == index) divisor += values[p];
-        // Other rows wait for this one: its reciprocal is there before them.
-        store1(x + i, a.unit ? rest : rest * in_register(fast_quotient(T(1), divisor)));
+        if (unit) {
+            store1(x + i, rest);
+            continue;
+        }
+        // Other rows wait for this one: its reciprocal is there before them. That of a tiny divisor is infinite.
+        const T reciprocal = fast_quotient(T(1), divisor);
+        store1(x + i, rest * in_register(reciprocal));
+        if (!std::isfinite(magnitude(reciprocal))) store1(x + i, rest), divide(x[i], divisor);
     }
 }
 

@@ -2,6 +2,7 @@
 #include "handles.h"
 #include <array>
 #include <cmath>
+#include <limits>
 #include <tuple>
 
 using namespace zqr;
@@ -255,6 +256,26 @@ TYPED_TEST(Operations, SolvesInSlices)
             solve();
         }
     EXPECT_EQ(memory::held, 0);
+}
+
+// Their reciprocals are infinite.
+TYPED_TEST(Operations, SolvesWithTinyDiagonals)
+{
+    using T = TypeParam;
+    const int n = 9;
+    const T tiny = T(std::numeric_limits<Real<T>>::denorm_min());
+    Sample<T> a(SPARSE_CSR, 0, n, n, 1, 0, false, {.diagonal = 1});
+    std::fill(a.values.begin(), a.values.end(), tiny);
+    const std::vector<T> b(n, tiny), ones(n, T(1));
+    for (bool optimized : {false, true}) {
+        if (optimized) prepare_solves(a);
+        for (int fill : {SPARSE_LOWER, SPARSE_UPPER}) {
+            std::vector<T> x(n);
+            ASSERT_EQ(trsv(SPARSE_PLAIN, T(1), a, SPARSE_TRIANGULAR, fill, SPARSE_NON_UNIT, b.data(), x.data()),
+                      SPARSE_SUCCESS);
+            ASSERT_EQ(x, ones);
+        }
+    }
 }
 
 TYPED_TEST(Operations, WorkWithoutPreparations)
