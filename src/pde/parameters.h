@@ -13,7 +13,6 @@ enum Status {
     WARNED = 1,
     ZERO_STEP = -2,
     BAD_PARAMETER = -100,
-    ZERO_DIVISOR = -200,
     TRANSFORM_FAILED = -1000,
     BAD_STATE = -10000,
     AT_WORK = -99999
@@ -56,7 +55,7 @@ enum Side { DIRICHLET, NEUMANN, PERIODIC };
 // Both sides of an axis in one number. Others mean nothing.
 enum Pair { dd = 0, dn = 1, nd = 2, nn = 3, pp = 6 };
 inline int pair(const int* ipar, int axis) { return 2 * ipar[SIDES + 2 * axis] + ipar[SIDES + 2 * axis + 1]; }
-inline bool mixed(int pair) { return pair == dn || pair == nd; }
+constexpr bool mixed(int pair) { return pair == dn || pair == nd; }
 
 template <class T> T* area(T* par, const int* ipar, int word) { return par + ipar[word] - 1; }
 

@@ -1,8 +1,10 @@
 // Sine and cosine transforms of n real numbers, each through one real Fourier transform of the same length. Between
 // calls everything stands in the caller's arrays: the parameters, and behind two of the real ones the tables.
 #include "pde/trig.h"
+#include "common/memory.h"
 #include "common/zqr.h"
 #include "pde/report.h"
+#include "pde/staggered.h"
 #include "services/core.h"
 #include <cmath>
 #include <numbers>
@@ -36,43 +38,30 @@ template <class T> constexpr T default_tolerance = sizeof(T) == 8 ? 1e-12 : 1e-5
 
 // ---- Tables
 
-template <class T> struct Angles {
-    T angle, step;
-    T next() { return angle += step; }
-};
-template <class T> T sine(T x) { return std::sin(double(x)); }
-template <class T> T cosine(T x) { return std::cos(double(x)); }
-
 // In this order: sines for a sine transform, otherwise cosines and sines in turn; for the staggered ones sines of the
-// angles halfway. The sums that make up the angles are part of the result.
+// angles halfway, for the twice staggered ones those of the quarters first.
 template <class T> void fill_tables(int type, int n, T* table)
 {
-    const T h = std::numbers::pi_v<T> / n;
+    const double h = std::numbers::pi / n;
     const int m = n / 2;
-    if (type == SINE) for (int j = 1; j <= m; j++) table[j - 1] = sine(j * h);
-    else {
-        Angles<T> whole{0, h};
-        for (int j = 1; j <= m; j++) {
-            const T angle = type == COSINE ? j * h : whole.next();
-            table[2 * j - 2] = cosine(angle);
-            table[2 * j - 1] = sine(angle);
-        }
+    if (type == SINE) for (int j = 1; j <= m; j++) table[j - 1] = std::sin(j * h);
+    else for (int j = 1; j <= m; j++) {
+        table[2 * j - 2] = std::cos(j * h);
+        table[2 * j - 1] = std::sin(j * h);
     }
     if (type < STAGGERED_COSINE) return;
     table += n;
     if (type >= TWICE_STAGGERED_COSINE) {
-        Angles<T> quarters{-h / 4, h / 2};
-        for (int j = 0; j < n; j++) table[j] = sine(quarters.next());
+        for (int j = 0; j < n; j++) table[j] = std::sin((j + 0.5) * (h / 2));
         table += n;
     }
-    Angles<T> halves{-h / 2, h};
-    for (int j = 0; j < m; j++) table[j] = sine(halves.next());
+    for (int j = 0; j < m; j++) table[j] = std::sin((j + 0.5) * h);
 }
 
 // ---- Kernels
 
-// One unscaled transform of f in place. The spectrum of the Fourier transform is R(0), then, if n is even, R(n/2), then
-// pairs R(k), I(k). The sums over it run in the stated direction. A kernel answers whether it came to its end.
+// One unscaled transform of f. The spectrum of the Fourier transform is R(0), then, if n is even, R(n/2), then pairs
+// R(k), I(k). The sums over it run in the stated direction. A kernel answers whether it came to its end.
 template <class T> struct Kernel {
     T* const f;
     Handle* const handle;
@@ -81,34 +70,23 @@ template <class T> struct Kernel {
     int* const stat;
     const int n = ipar[N], m = n / 2, odd = n % 2, pairs = (n - 1) / 2;
 
-    template <auto compute> bool fourier()
+    bool done(int status)
     {
-        const int status = compute(*handle, f);
         if (status) fourier_failed(status, ipar, table, stat);
         return !status;
     }
     T re(int k) const { return f[2 * k - odd]; }
     T im(int k) const { return f[2 * k + 1 - odd]; }
 
-    // Row k of both rotations of a pair by its angle
-    T turned(int k, T a, T b) const { return table[2 * k - 2] * a + table[2 * k - 1] * b; }
-    T crossed(int k, T a, T b) const { return table[2 * k - 1] * a - table[2 * k - 2] * b; }
-
-    // Folds an odd function: the first m numbers from x on with the last ones up to `last`.
-    void fold(T* x, T* last, const T* sines) const
-    {
-        for (int j = 0; j < m; j++) {
-            const T a = x[j], b = last[-j], t = 2 * sines[j] * (a + b);
-            x[j] = (a - b) + t;
-            last[-j] = t - (a - b);
-        }
-    }
-
     bool sine()
     {
         f[0] = 0;
-        fold(f + 1, f + n - 1, table);
-        if (!fourier<DftiComputeForward>()) return false;
+        for (int j = 0; j < m; j++) {
+            const T a = f[j + 1], b = f[n - 1 - j], t = 2 * table[j] * (a + b);
+            f[j + 1] = (a - b) + t;
+            f[n - 1 - j] = t - (a - b);
+        }
+        if (!done(DftiComputeForward(*handle, f))) return false;
         T sum = T(0.5) * f[0];
         f[0] = 0;
         for (int k = 1; k <= pairs; k++) {
@@ -132,7 +110,7 @@ template <class T> struct Kernel {
             f[j + 1] = (a + b) - t;
             f[n - 1 - j] = (a + b) + t;
         }
-        if (!fourier<DftiComputeForward>()) return false;
+        if (!done(DftiComputeForward(*handle, f))) return false;
         const T middle = f[1];
         for (int k = 1; k <= pairs; k++) {
             const T r = re(k), i = im(k);
@@ -145,136 +123,38 @@ template <class T> struct Kernel {
         return true;
     }
 
-    bool staggered_cosine_back(const T* sines)
+    // Through work memory
+    template <class Waves, auto leave, auto compute, auto reach> bool staggered()
     {
-        for (int j = 0; j < m; j++) {
-            const T a = f[j], b = f[n - 1 - j], t = 2 * sines[j] * (a - b);
-            f[j] = (a + b) + t;
-            f[n - 1 - j] = (a + b) - t;
-        }
-        if (odd) f[m] *= 2;
-        if (!fourier<DftiComputeForward>()) return false;
-        T sum = odd ? 0 : T(0.5) * f[1];
-        for (int k = pairs; k > 0; k--) {
-            const T a = turned(k, re(k), im(k)), b = crossed(k, re(k), im(k)), before = sum;
-            sum += b;
-            f[2 * k - odd] = odd ? sum : a;
-            f[2 * k + 1 - odd] = odd ? a : before;
-        }
-        if (!odd) f[1] = sum;
+        const Work<T, 16384> x(n);
+        const Waves waves{n, table};
+        if (!x) return done(DFTI_MEMORY_ERROR);
+        (waves.*leave)(f, x);
+        if (!done(compute(*handle, +x))) return false;
+        (waves.*reach)(x, f, 1);
         return true;
     }
-
-    bool staggered_sine_back(const T* sines)
+    template <bool of_sine> bool to_waves()
     {
-        fold(f, f + n - 1, sines);
-        if (odd) f[m] *= 4;
-        if (!fourier<DftiComputeForward>()) return false;
-        const T middle = f[1];
-        T sum = f[0] *= T(0.5);
-        for (int k = 1; k <= pairs; k++) {
-            const T r = re(k), i = im(k);
-            f[2 * k - 1] = crossed(k, r, i);
-            f[2 * k] = sum += turned(k, r, i);
-        }
-        if (!odd) f[n - 1] = middle;
-        return true;
+        using S = Staggered<T, of_sine>;
+        return staggered<S, &S::leave_halves, DftiComputeForward, &S::reach_waves>();
     }
-
-    // Builds the spectrum that the staggered transforms back would leave, and transforms it.
-    template <bool of_sine> bool restore()
+    template <bool of_sine> bool to_halves()
     {
-        T even_before = f[0], odd_before = f[1];
-        for (int k = 1; k <= pairs; k++) {
-            const T here = f[2 * k], next = 2 * k + 1 < n ? f[2 * k + 1] : 0;
-            const T u = of_sine ? here - even_before : here, v = of_sine ? odd_before : odd_before - next;
-            f[2 * k - odd] = turned(k, u, v);
-            f[2 * k + 1 - odd] = of_sine ? crossed(k, u, v) : -crossed(k, u, v);
-            even_before = here;
-            odd_before = next;
-        }
-        if (of_sine) f[0] *= 2;
-        if (!odd) f[1] = of_sine ? odd_before : 2 * odd_before;
-        return fourier<DftiComputeBackward>();
+        using S = Staggered<T, of_sine>;
+        return staggered<S, &S::leave_waves, DftiComputeBackward, &S::reach_halves>();
     }
-
-    bool no_divisor()
+    template <bool of_sine> bool twice()
     {
-        if (ipar[trig::ERRORS]) report(4, ipar, table);
-        *stat = ZERO_DIVISOR;
-        return false;
+        using S = TwiceStaggered<T, of_sine>;
+        return staggered<S, &S::leave, DftiComputeForward, &S::reach>();
     }
-
-    // `scale` is 2 for the twice staggered transforms.
-    bool staggered_cosine(const T* sines, T scale)
-    {
-        if (!restore<false>()) return false;
-        T a = f[0];
-        for (int j = 0; j < m; j++) {
-            if (sines[j] == 0) return no_divisor();
-            const T next = f[n - 1 - j], b = f[j + 1];
-            const T h = T(0.5) * scale * (a + b), q = T(0.25) * scale * (a - b) / sines[j];
-            f[j] = h + q;
-            f[n - 1 - j] = h - q;
-            a = next;
-        }
-        if (odd) f[m] = scale * a;
-        return true;
-    }
-
-    bool staggered_sine(const T* sines, T scale)
-    {
-        if (!restore<true>()) return false;
-        if (odd) f[m] *= T(0.5) * scale;
-        for (int j = 0; j < m; j++) {
-            if (sines[j] == 0) return no_divisor();
-            const T a = f[j], b = f[n - 1 - j];
-            const T h = T(0.5) * scale * (a - b), q = T(0.25) * scale * (a + b) / sines[j];
-            f[j] = h + q;
-            f[n - 1 - j] = q - h;
-        }
-        return true;
-    }
-
-    // The twice staggered transforms take sums or differences of the staggered ones of the other kind.
-    void multiply() { for (int j = 0; j < n; j++) f[j] *= table[n + j]; }
-    bool divide()
-    {
-        for (int j = 0; j < n; j++) f[j] /= table[n + j] * 4;
-        return true;
-    }
-
-    bool scos_f() { return staggered_cosine(table + n, 1); }
-    bool scos_b() { return staggered_cosine_back(table + n); }
-    bool ssin_f() { return staggered_sine(table + n, 1); }
-    bool ssin_b() { return staggered_sine_back(table + n); }
-
-    bool scos2_f()
-    {
-        for (int j = 0; j < n - 1; j++) f[j] -= f[j + 1];
-        f[n - 1] *= 2;
-        return staggered_sine(table + 2 * n, 2) && divide();
-    }
-    bool scos2_b()
-    {
-        multiply();
-        if (!staggered_sine_back(table + 2 * n)) return false;
-        for (int k = n - 2; k >= 0; k--) f[k] = f[k + 1] + 2 * f[k];
-        return true;
-    }
-    bool ssin2_f()
-    {
-        for (int j = n - 1; j > 0; j--) f[j] -= f[j - 1];
-        f[0] *= 2;
-        return staggered_cosine(table + 2 * n, 2) && divide();
-    }
-    bool ssin2_b()
-    {
-        multiply();
-        if (!staggered_cosine_back(table + 2 * n)) return false;
-        for (int k = 1; k < n; k++) f[k] = f[k - 1] + 2 * f[k];
-        return true;
-    }
+    bool scos_f() { return to_halves<false>(); }
+    bool scos_b() { return to_waves<false>(); }
+    bool ssin_f() { return to_halves<true>(); }
+    bool ssin_b() { return to_waves<true>(); }
+    bool scos2() { return twice<false>(); }
+    bool ssin2() { return twice<true>(); }
 };
 
 template <class T, bool (Kernel<T>::*run)()> void kernel(T* f, Handle* handle, int* ipar, const T* table, int* stat)
@@ -286,7 +166,7 @@ template <class T> using KernelOf = void (*)(T*, Handle*, int*, const T*, int*);
 #define KERNEL(name) kernel<T, &Kernel<T>::name>
 template <class T> constexpr KernelOf<T> kernels[TYPES][2] = {  // back, forward
     {KERNEL(sine), KERNEL(sine)}, {KERNEL(cosine), KERNEL(cosine)}, {KERNEL(scos_b), KERNEL(scos_f)},
-    {KERNEL(ssin_b), KERNEL(ssin_f)}, {KERNEL(scos2_b), KERNEL(scos2_f)}, {KERNEL(ssin2_b), KERNEL(ssin2_f)}};
+    {KERNEL(ssin_b), KERNEL(ssin_f)}, {KERNEL(scos2), KERNEL(scos2)}, {KERNEL(ssin2), KERNEL(ssin2)}};
 
 // ---- The public calls
 
@@ -394,8 +274,8 @@ void free_transform(Handle* handle, int* ipar, int* stat)
     KERNELS(s, T, sin, sine) KERNELS(s, T, cos, cosine)                                                 \
     KERNELS(s, T, scos_f, scos_f) KERNELS(s, T, scos_b, scos_b)                                         \
     KERNELS(s, T, ssin_f, ssin_f) KERNELS(s, T, ssin_b, ssin_b)                                         \
-    KERNELS(s, T, scos2_f, scos2_f) KERNELS(s, T, scos2_b, scos2_b)                                     \
-    KERNELS(s, T, ssin2_f, ssin2_f) KERNELS(s, T, ssin2_b, ssin2_b)
+    KERNELS(s, T, scos2_f, scos2) KERNELS(s, T, scos2_b, scos2)                                         \
+    KERNELS(s, T, ssin2_f, ssin2) KERNELS(s, T, ssin2_b, ssin2)
 ZQR_SD(EXPORTS)
 BOTH_NAMES(free_trig_transform, free_transform)
 

@@ -1,4 +1,5 @@
 // Steps of the Poisson solvers: transforms along one axis. Mode i belongs to eigenvalue i.
+#include "pde/staggered.h"
 #include "thread/pde.h"
 #include <algorithm>
 #include <zqr/pde.h>
@@ -47,7 +48,8 @@ public:
     }
 };
 
-// The sine or cosine transform that the problem's commit has prepared.
+// The sine or cosine transform that the problem's commit has prepared. On sides with derivatives the commit has halved
+// the values.
 template <class T, bool forward> struct Prepared {
     const int pair, n;
     Handle plan;
@@ -67,19 +69,37 @@ template <class T, bool forward> struct Prepared {
     }
     bool operator()(T* x)
     {
+        if (forward && pair == nn) x[0] *= 2, x[n] *= 2;
+        if (pair == dd) x[n] = 0;
+        const bool done = transform(x);
+        if (pair == dd) x[0] = x[n] = 0;
+        return done;
+    }
+};
+
+// The staggered cosine transform, with work memory for all lines.
+template <class T, bool forward> struct Mixed {
+    const int pair, n;
+    const Handle plan;
+    const Staggered<T> waves;
+    const Work<T> work{uint64_t(n)};
+
+    bool operator()(T* x) const
+    {
         if (forward) {
             if (pair == dn) std::reverse(x, x + n + 1);
-            if (pair != dd) x[0] *= 2;  // the commit has halved the values on sides with derivatives
-            if (pair == nn) x[n] *= 2;
-            else x[n] = 0;
-            return transform(x);
+            x[0] *= 2;
+            waves.leave_waves(x, work);
+            if (DftiComputeBackward(plan, +work)) return false;
+            waves.reach_halves(work, x, T(1) / n);
+        } else {
+            waves.leave_halves(x, work);
+            if (DftiComputeForward(plan, +work)) return false;
+            waves.reach_waves(work, x, T(0.5));
         }
-        if (pair != nn) x[n] = 0;
-        const bool done = transform(x);
-        if (pair == dd) x[0] = 0;
-        if (pair != nn) x[n] = 0;
-        if (pair == dn) std::reverse(x, x + n + 1);
-        return done;
+        x[n] = 0;
+        if (!forward && pair == dn) std::reverse(x, x + n + 1);
+        return true;
     }
 };
 
@@ -122,9 +142,14 @@ template <class T, bool forward, int axis, int slot, bool plane, int pair> bool 
     }
     const T* const table = tables(task.par.as<T>(), task.ipar, slot, pair, plane);
     const Handle plan = plane ? task.transform : task.box_transforms[slot];
-    Prepared<T, forward> line{pair, n, plan, task.ipar + TRANSFORM + 20 * slot, table};
     const int node = task.compact ? unknowns(pair, n).first : 0, mode = task.compact ? modes(pair, n).first : 0;
-    return each_line<T>(task, axis, n, forward ? node : mode, forward ? mode : node, line);
+    const int in = forward ? node : mode, out = forward ? mode : node;
+    if constexpr (mixed(pair)) {
+        const Mixed<T, forward> line{pair, n, plan, {n, table + 2}};
+        return line.work && each_line<T>(task, axis, n, in, out, line);
+    }
+    Prepared<T, forward> line{pair, n, plan, task.ipar + TRANSFORM + 20 * slot, table};
+    return each_line<T>(task, axis, n, in, out, line);
 }
 
 } // namespace

@@ -1,4 +1,5 @@
 // Sine and cosine transforms against the sums that define them.
+#include "tests/memory.h"
 #include <cmath>
 #include <gtest/gtest.h>
 #include <numbers>
@@ -41,39 +42,45 @@ template <class T> struct Transform {
 // What number i of a vector gets from wave k in a transform back, and the first and last numbers that take part.
 struct Kind {
     int type, first, cut;  // the last is n - cut
-    double (*wave)(int i, int k, int n);
-    double end_weight;     // of the first and last waves
+    double (*wave)(double angle);
+    int (*angle)(int i, int k);  // in parts of a turn, 8 n of them
+    double end_weight;           // of the first and last waves
 };
-constexpr double pi = std::numbers::pi;
+double cosine(double x) { return std::cos(x); }
+double sine(double x) { return std::sin(x); }
 const Kind kinds[] = {
-    {0, 1, 1, [](int i, int k, int n) { return std::sin(i * k * pi / n); }, 1},
-    {1, 0, 0, [](int i, int k, int n) { return std::cos(i * k * pi / n); }, 0.5},
-    {2, 0, 1, [](int i, int k, int n) { return std::cos(i * (2 * k + 1) * pi / (2 * n)); }, 1},
-    {3, 1, 0, [](int i, int k, int n) { return std::sin(i * (2 * k - 1) * pi / (2 * n)); }, 1},
-    {4, 0, 1, [](int i, int k, int n) { return std::cos((2 * i + 1) * (2 * k + 1) * pi / (4 * n)); }, 1},
-    {5, 0, 1, [](int i, int k, int n) { return std::sin((2 * i + 1) * (2 * k + 1) * pi / (4 * n)); }, 1},
+    {0, 1, 1, sine, [](int i, int k) { return 4 * i * k; }, 1},
+    {1, 0, 0, cosine, [](int i, int k) { return 4 * i * k; }, 0.5},
+    {2, 0, 1, cosine, [](int i, int k) { return 2 * i * (2 * k + 1); }, 1},
+    {3, 1, 0, sine, [](int i, int k) { return 2 * i * (2 * k - 1); }, 1},
+    {4, 0, 1, cosine, [](int i, int k) { return (2 * i + 1) * (2 * k + 1); }, 1},
+    {5, 0, 1, sine, [](int i, int k) { return (2 * i + 1) * (2 * k + 1); }, 1},
 };
 
-template <class T> void matches_sums(double tolerance)
+// Transforms back and forth. `probe`: every so many numbers are compared with their sums, and how far they may be from
+// them, as part of the usual number, with running sums and without.
+template <class T> void matches_sums(std::initializer_list<int> lengths, int probe, double running, double tolerance)
 {
     for (const Kind& kind : kinds)
-        for (int n : {2, 3, 4, 5, 8, 15, 36}) {
+        for (int n : lengths) {
             SCOPED_TRACE(testing::Message() << "type " << kind.type << ", n " << n);
             std::vector<T> waves(n + 1), f;
             const int last = n - kind.cut;
-            for (int k = kind.first; k <= last; k++) waves[k] = std::cos(k * k + 1.);
+            for (int k = kind.first; k <= last; k++) waves[k] = std::cos(k * double(k) + 1);
             f = waves;
             Transform<T> t(n, kind.type);
             ASSERT_EQ(t.commit(f.data()), 0);
             ASSERT_EQ(t.backward(f.data()), 0);
-            for (int i = kind.first; i <= last; i++) {
+            const double part = kind.type < 2 ? running : tolerance;
+            for (int i = kind.first; i <= last; i += probe) {
                 double sum = 0;
                 for (int k = kind.first; k <= last; k++)
-                    sum += waves[k] * kind.wave(i, k, n) * (k == 0 || k == n ? kind.end_weight : 1);
-                EXPECT_NEAR(f[i], sum, tolerance) << i;
+                    sum += waves[k] * kind.wave(kind.angle(i, k) % (8 * n) * std::numbers::pi / (4 * n)) *
+                           (k == 0 || k == n ? kind.end_weight : 1);
+                EXPECT_NEAR(f[i], sum, part * std::sqrt(n)) << i;
             }
             ASSERT_EQ(t.forward(f.data()), 0);
-            for (int k = kind.first; k <= last; k++) EXPECT_NEAR(f[k], waves[k], tolerance) << k;
+            for (int k = kind.first; k <= last; k++) ASSERT_NEAR(f[k], waves[k], part) << k;
         }
 }
 
@@ -81,8 +88,28 @@ template <class T> void matches_sums(double tolerance)
 
 TEST(TrigTransforms, MatchTheirSums)
 {
-    matches_sums<double>(1e-12);
-    matches_sums<float>(1e-4);
+    matches_sums<double>({2, 3, 4, 5, 8, 15, 36}, 1, 1e-14, 1e-14);
+    matches_sums<float>({2, 3, 4, 5, 8, 15, 36}, 1, 2e-6, 2e-6);
+}
+
+TEST(TrigTransforms, KeepTheirDigitsOnLongLines)
+{
+    matches_sums<double>({10000, 9375}, 3000, 1e-12, 1e-14);
+    matches_sums<float>({10000, 9375}, 3000, 2e-3, 4e-6);
+}
+
+TEST(TrigTransforms, ReportThatMemoryIsRefused)
+{
+    std::vector<double> f(5001);
+    Transform<double> t(5000, 4);
+    t.ipar[1] = 0;
+    ASSERT_EQ(t.commit(f.data()), 0);
+    memory::left = 0;
+    EXPECT_EQ(t.forward(f.data()), -1000);
+    memory::left = INT_MAX;
+    EXPECT_EQ(t.ipar[6], -1000);
+    t.ipar[6] = 0;
+    EXPECT_EQ(t.forward(f.data()), 0);
 }
 
 TEST(TrigTransforms, RawOnesAreNotScaled)
@@ -133,15 +160,4 @@ TEST(TrigTransforms, WarnOfDataThatDoNotVanish)
     EXPECT_EQ(t.commit(f), 11);
     EXPECT_EQ(t.ipar[9], 1);
     EXPECT_DOUBLE_EQ(t.par[0], 8e-12);
-}
-
-TEST(TrigTransforms, StopAtAZeroDivisor)
-{
-    double f[9] = {1, 2};
-    Transform<double> t(8, 2);
-    t.ipar[1] = 0;
-    ASSERT_EQ(t.commit(f), 0);
-    t.par[2 + 8] = 0;
-    EXPECT_EQ(t.forward(f), -200);
-    EXPECT_EQ(t.ipar[6], -200);
 }
