@@ -147,7 +147,9 @@ template <class T> struct Box {
                 if (side(s) == NEUMANN) add_derivatives(s, g, w.derivative);
                 if (side(s) != DIRICHLET) continue;
                 const int64_t inside = compact ? 0 : s % 2 ? -stride(axis) : stride(axis);
-                visit(s, [=](T* x, int i) { x[inside] += w.value * g[i]; });
+                // With one interval it stands on the other side, and is halved below.
+                const T value = count(axis) == 1 && side(s ^ 1) == NEUMANN ? 2 * w.value : w.value;
+                visit(s, [=](T* x, int i) { x[inside] += value * g[i]; });
             }
         }
         for (int s = 0; s < 2 * rank; s++) if (side(s) == NEUMANN) visit(s, [](T* x, int) { *x *= T(0.5); });
@@ -231,7 +233,7 @@ template <class T> struct Box {
             const bool scaled = !uneven && !mode.no_scaling;
             if (!mode.keep) {
                 if (const int failed = prepare(warned)) return failed;
-            } else if (scaled && par[rank - 1] <= 0) return fail(rank == 2 ? 15 : 33, BAD_PARAMETER);
+            } else if (scaled && par[rank - 1] <= 0) return fail(rank == 2 ? 15 : 18, BAD_PARAMETER);
             if (scaled) scale();
             if (!mode.no_sides) {
                 if (const int failed = mode.keep ? check_sides(true) : DONE) return failed;

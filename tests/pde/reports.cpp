@@ -66,6 +66,23 @@ TEST(Reports, NameTheWordsOfEachLanguage)
               zqr_serv_get_msg(365, 0) + "\n" + zqr_serv_get_msg(366, 0) + "\n" + unknown + unknown);
 }
 
+TEST(Reports, NameTheLengthThatIsWrong)
+{
+    const Outcome o = fresh({}, [] {
+        const double zero = 0, one = 1;
+        const int n = 4;
+        double f[125] = {}, g[25] = {}, par[60];
+        int ipar[125] = {}, stat;
+        DFTI_DESCRIPTOR_HANDLE x, y;
+        zqr_pdepl_r7v_d_init_helmholtz_3d(&zero, &one, &zero, &one, &zero, &one, &n, &n, &n, "DDDDDD", &zero, ipar, par,
+                                          &stat);
+        ipar[0] = 9;  // keeps what an earlier commit has left
+        par[2] = 0;
+        zqr_pdepl_r7v_d_commit_helmholtz_3d(f, g, g, g, g, g, g, &x, &y, ipar, par, &stat);
+    });
+    EXPECT_NE(o.out.find("Parameter ?par[2]=0.000000e+00 (the size of the domain along z-direction)"), o.out.npos);
+}
+
 TEST(Reports, GoToALogFile)
 {
     const std::string log = logged("ZQR_Poisson_Library_Log.txt", [] {
