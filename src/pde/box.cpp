@@ -194,8 +194,8 @@ template <class T> struct Box {
             const int axis = transformed(slot), p = pair(ipar, axis), n = count(axis);
             const int first = compact && p == dd;
             T* const lambda = area(par, ipar, MODES + 2 * slot);
-            const T h = par[axis], unit = par[rank - 1], q = slot == 0 ? par[Q] : 0;
-            if (uneven) eigenvalues(angles(p), n, lambda, [=](T s) { return squared(2 * s / h); }, first);
+            const double h = par[axis], unit = par[rank - 1], q = slot == 0 ? par[Q] : 0;
+            if (uneven) eigenvalues(angles(p), n, lambda, 2 / h, 0, first);
             else eigenvalues(angles(p), n, lambda, 2 * unit / h, (rank == 2 ? 2 : 1) + q * squared(unit), first);
         }
     }

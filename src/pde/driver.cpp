@@ -2,7 +2,7 @@
 #include "common/simd.h"
 #include "pde/report.h"
 #include "pde/task.h"
-#include <cmath>
+#include <algorithm>
 #include <initializer_list>
 
 namespace zqr::pde {
@@ -52,7 +52,7 @@ template <class T> void subtract_mean(T* f, int64_t count)
 {
     // Sums of some thousands, since those of millions would lose digits
     constexpr int some = 4096;
-    T sum = 0;
+    double sum = 0;
     for (int64_t i = 0; i < count; i += some) {
         Pack<T> part = {};
         sweep<T>(std::min<int64_t>(some, count - i), 0, [&](auto at) { part += at.load(f + i); }, part);
@@ -104,7 +104,7 @@ void solve_plane(const int* nx, const int* ny, const int*, T* par, int* ipar, T*
     alignas(64) Task t = task(f, par, ipar, *nx, *ny);
     t.modes.as<T>() = modes;
     t.transform = *handle;
-    t.degenerate = without_ends(x) && without_ends(y) && std::fabs(2 - double(modes[0])) <= par[TOLERANCE];
+    t.degenerate = without_ends(x) && without_ends(y) && par[Q] == 0;
     run<T>(t, {{version(S::ft_2d, x), 25}, {version(S::lu_2d, y), 26}, {version(S::inv_ft_2d, x), 25}}, stat);
 }
 
@@ -120,8 +120,7 @@ void solve_box(const int* nx, const int* ny, const int* nz, const int*, T* par, 
     t.box_transforms[0] = *x_handle;
     t.box_transforms[1] = *y_handle;
     t.compact = sizeof(T) == 4 && ipar[COMPACT];
-    t.degenerate = without_ends(x) && without_ends(y) && without_ends(z) &&
-                   std::fabs(double(x_modes[0]) - 2 + y_modes[0]) <= par[TOLERANCE];
+    t.degenerate = without_ends(x) && without_ends(y) && without_ends(z) && par[Q] == 0;
     run<T>(t, {{version(S::ft_3d_x, x), 31}, {version(S::ft_3d_y, y), 31}, {version(S::lu_3d, z), 26},
                {version(S::inv_ft_3d_y, y), 31}, {version(S::inv_ft_3d_x, x), 31}}, stat);
 }
@@ -137,8 +136,7 @@ void solve_uneven_box(const int* nx, const int* ny, const int* nz, const int*, f
     t.box_transforms[0] = *z_handle;
     t.box_transforms[1] = *y_handle;
     t.compact = ipar[COMPACT] != 0;
-    t.degenerate = without_ends(x) && without_ends(y) && without_ends(z) &&
-                   std::fabs(par[Q] + z_modes[0] + y_modes[0]) <= par[TOLERANCE];
+    t.degenerate = without_ends(x) && without_ends(y) && without_ends(z) && par[Q] == 0;
     run<float>(t, {{version(S::ft_3d_y, y), 31}, {version(S::ft_3d_z, z), 31}, {version(S::lu_nonuniform_3d, x), 26},
                    {version(S::inv_ft_3d_z, z), 31}, {version(S::inv_ft_3d_y, y), 31}}, stat);
 }
@@ -148,7 +146,7 @@ template <class T> void solve_sphere(T* f, Handle*, Handle* handle, int* ipar, T
     using S = Steps<T>;
     const int between = ipar[ONE_POLE];
     alignas(64) Task t = sphere_task(f, par, ipar, handle);
-    t.degenerate = !between && std::fabs(t.q<T>()) < par[TOLERANCE];
+    t.degenerate = !between && par[Q] == 0;
     const Step systems = between == 0 ? S::from_pole_to_pole : between == 1 ? S::between : nullptr;
     run<T>(t, {{S::ft_2d[pp], 25}, {systems, 26}, {S::inv_ft_2d[pp], 25}}, stat);
 }

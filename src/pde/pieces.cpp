@@ -26,13 +26,13 @@ void spectra(const int* nx, const int* ny, const T* hx, const T* hy, const T* hz
     *stat = !*nx || !*ny || *hx == 0 || *hy == 0 ? ZERO_STEP : DONE;
     if (*stat) return;
     eigenvalues(x_angles, *nx, x_lambda, 2 * *hz / *hx, 1 + *q * (*hz * *hz));
-    eigenvalues(y_angles, *ny, y_lambda, 2 * *hz / *hy, T(1));
+    eigenvalues(y_angles, *ny, y_lambda, 2 * *hz / *hy, 1);
 }
 
 template <Angles angles> void uneven_spectrum(const int* n, const float* h, float* lambda, const int* first, int* stat)
 {
     *stat = *n ? DONE : ZERO_STEP;
-    if (*n) eigenvalues(angles, *n, lambda, [=](float s) { return squared(2 * s / *h); }, *first);
+    if (*n) eigenvalues(angles, *n, lambda, 2 / double(*h), 0, *first);
 }
 void uneven_periodic_spectrum(const int* n, const float* h, float* lambda, int* stat)
 {
@@ -43,7 +43,7 @@ void uneven_periodic_spectrum(const int* n, const float* h, float* lambda, int* 
 template <class T, Angles angles> void sphere_spectrum(const int* n, const T* h, const T* c, T* lambda, int* stat)
 {
     *stat = !*n || *h == 0 ? ZERO_STEP : DONE;
-    if (!*stat) eigenvalues(angles, *n, lambda, 2 * *c / *h, T(0));
+    if (!*stat) eigenvalues(angles, *n, lambda, 2 * *c / *h, 0);
 }
 
 // ---- Right-hand sides
@@ -63,8 +63,8 @@ template <class T> void scale_box(const int* nx, const int* ny, const int* nz, c
 
 template <class T> void find_sines(const int* n, const T* from, const T* to, T* sines)
 {
-    const T step = (*to - *from) / *n;
-    for (int j = 0; j <= *n; j++) sines[j] = sine(*from + j * step);
+    const double step = (double(*to) - *from) / *n;
+    for (int j = 0; j <= *n; j++) sines[j] = std::sin(*from + j * step);
 }
 
 template <class T>

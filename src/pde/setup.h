@@ -4,11 +4,10 @@
 #include "common/zqr.h"
 #include "pde/parameters.h"
 #include "pde/report.h"
+#include "pde/spectrum.h"
 #include "pde/trig.h"
-#include <cmath>
 #include <cstdint>
 #include <cstring>
-#include <numbers>
 
 namespace zqr::pde {
 
@@ -123,22 +122,9 @@ inline void closed(bool failed, int code, int* ipar, int* stat)
 template <class T> ZQR_INLINE T sine(T x) { return std::sin(double(x)); }
 template <class T> ZQR_INLINE T squared(T x) { return x * x; }
 
-// Of the angles i pi / 2n, (2i + 1) pi / 4n and i pi / n, for i = 0 ... n
-enum Angles { HALF, STAGGERED, WHOLE };
-inline Angles angles(int pair) { return pair == pp ? WHOLE : mixed(pair) ? STAGGERED : HALF; }
-
-template <class T, class Value> void eigenvalues(Angles angles, int n, T* lambda, Value value, int first = 0)
+template <class T> void eigenvalues(Angles angles, int n, T* lambda, double factor, double shift, int first = 0)
 {
-    constexpr double quarter = std::numbers::pi / 4;
-    const T step = T(angles == HALF ? 2 * quarter : angles == STAGGERED ? quarter : 4 * quarter) / n;
-    for (int i = 0; i <= n; i++) {
-        const int k = i + first;
-        lambda[i] = value(sine((angles == STAGGERED ? 2 * k + 1 : k) * step));
-    }
-}
-template <class T> void eigenvalues(Angles angles, int n, T* lambda, T factor, T shift, int first = 0)
-{
-    eigenvalues(angles, n, lambda, [=](T s) { return squared(factor * s) + shift; }, first);
+    for (int i = 0; i <= n; i++) lambda[i] = eigenvalue(angles, n, i + first, factor) + shift;
 }
 
 // ---- Right-hand sides

@@ -69,7 +69,7 @@ template <class T, int pair> struct Sphere {
         if (!find_step(ipar, par, 0, np)) return fail(10003, BAD_PARAMETER);
         if (!find_step(ipar, par, 1, nt)) return fail(10004, BAD_PARAMETER);
         if (!np) return fail(10026, ZERO_STEP);
-        eigenvalues(angles(pair), np, area(par, ipar, MODES), 2 * par[1] / par[0], T(0));
+        eigenvalues(angles(pair), np, area(par, ipar, MODES), 2 * double(par[1]) / par[0], 0);
         return DONE;
     }
 

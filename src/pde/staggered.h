@@ -73,8 +73,8 @@ template <class T, bool of_sine = false> struct Staggered {
     }
 };
 
-// Both sides between the nodes: 2 sum over j of f(j) cos((2j + 1)(2k + 1) pi / 4n), by leave, forward and reach. Those of
-// sines are the same of the reversed numbers, with changing signs.
+// Both sides between the nodes: 2 sum over j of f(j) cos((2j + 1)(2k + 1) pi / 4n), by leave, forward and reach.
+// Sums of sines are those of the reversed numbers, with changing signs.
 template <class T, bool of_sine> struct TwiceStaggered {
     const int n;
     const T* const tables;

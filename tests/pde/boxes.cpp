@@ -211,6 +211,35 @@ TEST(Planes, AreSolvedForAllSides)
 {
     check_planes<double>(1e-11);
     check_planes<float>(1e-3);
+    Problem<double>(2, {70, 64}, "NNPP", 0).check(1e-9);  // the mean of some thousand nodes
+}
+
+// Where u is 1 on all sides or has no derivative there, and f is q, it is 1 everywhere.
+template <class T> void stay_one(double tolerance)
+{
+    constexpr bool single = sizeof(T) == 4;
+    const struct { int rank; std::array<int, 3> n; const char* letters; T q; bool uneven, compact; } cases[] = {
+        {2, {400, 20}, "DNND", 0}, {2, {20, 401}, "PPDN", 0}, {2, {101, 100}, "DDNN", 0},
+        {2, {120, 101}, "NNNN", 1e-5}, {2, {101, 120}, "PPPP", 1e-5}, {2, {8, 1}, "DDDN", 1}, {2, {8, 1}, "NNND", 0},
+        {3, {200, 7, 6}, "DNNNPP", 0}, {3, {6, 7, 200}, "PPNNND", 0}, {3, {12, 14, 16}, "NNPPNN", 1e-5},
+        {3, {5, 6, 1}, "DNPPDN", 0}, {3, {1, 6, 5}, "DNNNPP", 0, true}, {3, {200, 8, 6}, "NDNNPP", 0, true},
+        {3, {8, 100, 6}, "NNPPNN", 1e-5, true}, {3, {6, 200, 5}, "NNDNNN", 0, false, true},
+    };
+    for (const auto& c : cases) {
+        if (!single && (c.uneven || c.compact)) continue;
+        Problem<T> p(c.rank, c.n, c.letters, c.q, c.uneven, c.compact);
+        std::fill(p.u.begin(), p.u.end(), 1);
+        std::fill(p.f.begin(), p.f.end(), c.q);
+        for (int s = 0; s < 2 * c.rank; s++) std::fill(p.sides[s].begin(), p.sides[s].end(), c.letters[s] == 'D');
+        if (c.compact) p.u.resize(p.u.size() / 201 * 200);  // one node in 201 is known
+        p.check(tolerance);
+    }
+}
+
+TEST(Boxes, KeepTheirDigitsOnLongAxes)
+{
+    stay_one<double>(1e-11);
+    stay_one<float>(2e-5);
 }
 
 TEST(Boxes, AreSolvedForAllSides)

@@ -110,6 +110,16 @@ TEST(Spheres, HaveAMeanOfZeroWithoutACoefficient)
     EXPECT_LT(r.error, 0.01);
 }
 
+TEST(Spheres, KeepTheirDigits)
+{
+    const Harmonic one = {[](double, double) { return 1.; }, 0};
+    const Result fine = around(one, 320, pi, 1., 0), single = around(one, 320, float(pi), 1.f, 0);
+    EXPECT_EQ(fine.stat, 0);
+    EXPECT_LT(fine.error, 1e-12);
+    EXPECT_EQ(single.stat, 0);
+    EXPECT_LT(single.error, 1e-5);
+}
+
 TEST(Spheres, MayEndBetweenThePoles)
 {
     // cos(theta) is 0 on the equator; nothing is degenerate there.

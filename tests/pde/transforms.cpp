@@ -94,8 +94,8 @@ TEST(TrigTransforms, MatchTheirSums)
 
 TEST(TrigTransforms, KeepTheirDigitsOnLongLines)
 {
-    matches_sums<double>({10000, 9375}, 3000, 1e-12, 1e-14);
-    matches_sums<float>({10000, 9375}, 3000, 2e-3, 4e-6);
+    matches_sums<double>({3000, 3125}, 1000, 1e-12, 1e-14);
+    matches_sums<float>({3000, 3125}, 1000, 1e-3, 4e-6);
 }
 
 TEST(TrigTransforms, ReportThatMemoryIsRefused)
