@@ -49,7 +49,7 @@ class Systems {
     {
         const int last = n - 1;
         const Pack<double> one = all(1.);
-        constexpr double rounding = 2 * std::numeric_limits<double>::epsilon(), nothing = 1e-80;
+        constexpr double rounding = 2 * std::numeric_limits<double>::epsilon(), nothing = 1e-40;
         Lanes mode, f, surplus, share, column, ground = {}, last_surplus, last_f;
         each([&](auto k) ZQR_LAMBDA {
             mode[k] = load(modes + k * Pack<double>::size);
