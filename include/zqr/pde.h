@@ -4,7 +4,8 @@
 
    The last argument receives a status: 0 done, 1 done with a warning, below 0 failed. Failures and warnings are also
    reported on standard output. After init you may set ipar[1] for failures and ipar[2] for warnings: 0 silences them,
-   a negative number sends them to a log file. */
+   a negative number sends them to a log file. Reports call `sides` BCtype, and `par` ?par, dpar or spar. What those of
+   the solvers call ipar[3] or higher stands two words further on. */
 #pragma once
 #include <zqr/dfti.h>
 #ifdef __cplusplus
@@ -28,12 +29,14 @@ extern "C" {
    f is the right-hand side, then the solution. Commit changes it too, so fill it before each one. With another f, or
    other values on the sides, set ipar[0] = 9, fill f, commit and solve. For other lengths, numbers of intervals,
    letters or q free the problem and begin with init. An axis wants 2 intervals or more, a periodic one 4.
+   With N or P on all sides and q = 0 there are many solutions: you get the one whose mean over all nodes is 0, and the
+   status 1.
    par: 5 nx / 2 + ny + 15 reals in the plane, 5 (nx + ny) / 2 + 15 in a box.
 
    With uneven steps along x, which commit takes last, y and z are transformed: their handles come as z, y, and par has
    5 (ny + nz) / 2 + nx + 15 reals. Free it as a box.
    Boxes in single precision may leave out the nodes of D sides and the last ones of periodic axes: set ipar[4] = 1
-   before init. */
+   before init. Two D sides then want 3 intervals between them. */
 #define ZQR_PDE_BOXES(s, T, HANDLE)                                                                               \
     void zqr_pdepl_r7v_##s##_init_helmholtz_2d(const T* ax, const T* bx, const T* ay, const T* by, const int* nx, \
         const int* ny, const char* sides, const T* q, int* ipar, T* par, int* stat);                              \
@@ -87,9 +90,19 @@ void zqr_pdepl_r7v_free_sph_np(DFTI_DESCRIPTOR_HANDLE* sines, int* ipar, int* st
 
 /* ---- Sine and cosine transforms
 
-   Of f[0] to f[n], in place. Types: 0 sine, 1 cosine, 2 staggered cosine, 3 staggered sine, 4 and 5 twice staggered
-   cosine and sine. Init, commit, any number of transforms forward and backward, free. Here ipar has 11 integers and par
-   5 n / 2 + 2 reals. Backward undoes forward. After a commit with a warning set ipar[6] = 0 to go on. */
+   In place, of n + 1 numbers. Backward makes f of the waves w, forward finds them again:
+
+       type                        f[i]                                              numbers    must be 0
+       0  sine                     sum of w[k] sin(i k pi / n)                       1 ... n-1  f[0], f[n]
+       1  cosine                   the same with cos, half of w[0] and half of w[n]  0 ... n
+       2  staggered cosine         sum of w[k] cos(i (2k + 1) pi / 2n)               0 ... n-1  f[n]
+       3  staggered sine           sum of w[k] sin(i (2k - 1) pi / 2n)               1 ... n    f[0]
+       4  twice staggered cosine   sum of w[k] cos((2i + 1)(2k + 1) pi / 4n)         0 ... n-1
+       5  twice staggered sine     the same with sin                                 0 ... n-1
+
+   Init, commit, any number of transforms, free. Here ipar has 11 integers and par 5 n / 2 + 2 reals. Commit warns if an
+   end that must be 0 is not; set ipar[6] = 0 then to go on. Sine and cosine transforms of a million single numbers have
+   errors of 1e-4 of the usual number, the others of 1e-6. */
 #define ZQR_PDE_TRANSFORMS(s, T, HANDLE)                                                                       \
     void zqr_pdett_r7v_##s##_init_trig_transform(const int* n, const int* type, int* ipar, T* par, int* stat); \
     void zqr_pdett_r7v_##s##_commit_trig_transform(const T* f, HANDLE* h, int* ipar, T* par, int* stat);       \
