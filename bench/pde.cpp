@@ -108,5 +108,6 @@ BENCH(pde)
     transform_row("sine 1000", 0, 1000);
     transform_row("cosine 1000", 1, 1000);
     transform_row("staggered cosine 1000", 2, 1000);
+    transform_row("twice staggered cosine 1000", 4, 1000);
     transform_row("sine 1024", 0, 1024);
 }
