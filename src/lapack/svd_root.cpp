@@ -11,7 +11,7 @@ constexpr int most_steps = 400;  // the first guess counts as one
 template <class R> ZQR_INLINE R square(R x) { return x * x; }
 
 // f(sigma) = 1 / rho + sum of z(j)^2 / ((d(j) - sigma) (d(j) + sigma)). The factors are kept in delta and work:
-// computed from a pole near the root, then only corrected, they don't cancel.
+// computed from a pole near the root, then as a rule only corrected, they don't cancel.
 template <class R> struct Secular {
     const int n;
     const R *const d, *const z;
@@ -173,6 +173,7 @@ template <class R, auto laed6> bool inner_root(Secular<R>& f, int i, R eps, R* s
         if (std::abs(w) <= eps * error) return true;
         if (w <= 0) low = std::max(low, tau);
         else high = std::min(high, tau);
+        if (high - low <= 4 * eps * std::abs(tau)) return true;
 
         R eta = 0;
         if (three_poles) {
@@ -222,15 +223,22 @@ template <class R, auto laed6> bool inner_root(Secular<R>& f, int i, R eps, R* s
         }
         if (w * eta >= 0) eta = -w / derivative;
         eta /= sigma + std::sqrt(sigma * sigma + eta);
-        if (tau + eta > high || tau + eta < low) {
-            const R bound = w < 0 ? high : low;
-            eta = (bound - tau) * R(0.5);
-            if (geometric && (w < 0 ? tau : low) > 0) eta = std::sqrt(tau * bound) - tau;
-        }
-        tau += eta;
-        sigma += eta;
-        f.move(eta);
         previous = w;
+        const R next = tau + eta;
+        const bool leads_on = next >= low && next <= high && next != tau && next != 0;  // not if it is a NaN
+        if (leads_on && std::abs(next) > std::abs(tau) / 16) {
+            tau = next;
+            sigma += eta;
+            f.move(eta);
+            continue;
+        }
+        const R bound = w < 0 ? high : low;
+        tau = leads_on                               ? next
+              : geometric && (w < 0 ? tau : low) > 0 ? std::sqrt(tau * bound)
+                                                     : tau + (bound - tau) * R(0.5);
+        // Factors of a root much nearer to its pole than the last guess would be left with few digits.
+        sigma = d[k] + tau;
+        f.place(k, tau);
     }
 }
 

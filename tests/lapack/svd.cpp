@@ -43,40 +43,58 @@ template <class R> void problem(int n, int kind, std::vector<R>& d, std::vector<
 
 } // namespace
 
+template <class R> void expect_roots(const std::vector<R>& d, const std::vector<R>& z, R rho)
+{
+    const R eps = std::numeric_limits<R>::epsilon();
+    const int n = d.size();
+    std::vector<R> delta(n), work(n);
+    for (int i = 1; i <= n; i++) {
+        SCOPED_TRACE(testing::Message() << "root " << i << " of " << n << ", rho " << rho);
+        R sigma;
+        int info = no_info;
+        Svd<R>::lasd4(&n, &i, d.data(), z.data(), delta.data(), &rho, &sigma, work.data(), &info);
+        EXPECT_EQ(info, 0);
+        EXPECT_GE(sigma, d[i - 1]);
+        if (i < n) EXPECT_LE(sigma, d[i]);
+        if (n == 1) {
+            EXPECT_EQ(sigma, std::sqrt(rho * z[0] * z[0]));
+            EXPECT_TRUE(delta[0] == 1 && work[0] == 1);
+            continue;
+        }
+        long double f = 1 / (long double)rho, size = f;
+        for (int j = 0; j < n; j++) {
+            const long double t = (long double)z[j] * z[j] / delta[j] / work[j];
+            f += t;
+            size += std::abs(t);
+            EXPECT_NEAR(delta[j], d[j] - sigma, 32 * eps * (d[j] + sigma));
+            EXPECT_NEAR(work[j], d[j] + sigma, 32 * eps * (d[j] + sigma));
+        }
+        EXPECT_LE(std::abs(f), 16 * n * eps * size);
+    }
+}
+
 TYPED_TEST(SvdMerge, RootsOfTheSecularEquation)
 {
     using R = TypeParam;
-    const R eps = std::numeric_limits<R>::epsilon();
     for (const int n : {1, 2, 3, 4, 10, 61})
         for (const int kind : {0, 1, 2})
             for (const R rho : {R(1), R(1e-3), R(400)}) {
-                std::vector<R> d, z, delta(n), work(n);
+                SCOPED_TRACE(testing::Message() << "kind " << kind);
+                std::vector<R> d, z;
                 problem(n, kind, d, z);
-                for (int i = 1; i <= n; i++) {
-                    SCOPED_TRACE(testing::Message()
-                                 << "root " << i << " of " << n << ", kind " << kind << ", rho " << rho);
-                    R sigma;
-                    int info = no_info;
-                    Svd<R>::lasd4(&n, &i, d.data(), z.data(), delta.data(), &rho, &sigma, work.data(), &info);
-                    EXPECT_EQ(info, 0);
-                    EXPECT_GE(sigma, d[i - 1]);
-                    if (i < n) EXPECT_LE(sigma, d[i]);
-                    if (n == 1) {
-                        EXPECT_EQ(sigma, std::sqrt(rho * z[0] * z[0]));
-                        EXPECT_TRUE(delta[0] == 1 && work[0] == 1);
-                        continue;
-                    }
-                    long double f = 1 / (long double)rho, size = f;
-                    for (int j = 0; j < n; j++) {
-                        const long double t = (long double)z[j] * z[j] / delta[j] / work[j];
-                        f += t;
-                        size += std::abs(t);
-                        EXPECT_NEAR(delta[j], d[j] - sigma, 32 * eps * (d[j] + sigma));
-                        EXPECT_NEAR(work[j], d[j] + sigma, 32 * eps * (d[j] + sigma));
-                    }
-                    EXPECT_LE(std::abs(f), 16 * n * eps * size);
-                }
+                expect_roots(d, z, rho);
             }
+}
+
+// Steps that leave the real numbers, that are too small to count, and that end at a pole
+TYPED_TEST(SvdMerge, RootsThatTheModelsMiss)
+{
+    using R = TypeParam;
+    expect_roots<R>({0, 8.12544563e-14, 9.00140664e-14, 1}, {-0.999951142, 4.45370883e-5, 3.72967051e-5, 0.00988480966},
+                    2.78559e-18);
+    expect_roots<R>({0, 1.24570798e-10, 2.7023464e-10, 3.1828859e-10},
+                    {-0.00884589, 0.843213141, -2.1500023e-5, 0.53750658}, 8.53017521);
+    expect_roots<R>({0, 1.14384459e-9, 0.892836331}, {0.998865319, 9.81437025e-10, 0.0476243009}, 4.7832958e-17);
 }
 
 TYPED_TEST(SvdMerge, ThreePoleRoots)
