@@ -413,6 +413,18 @@ TYPED_TEST(Sparse, Products)
                     return info;
                 });
                 if (testing::Test::HasFatalFailure()) return;
+                // Some rows after the others
+                Csr<T> parts(m, n, 1, times(a, b));
+                const int middle = m / 2, behind = middle + 1, room = parts.index.size();
+                for (const auto& [first, last] : {std::pair(one, middle), std::pair(behind, m)}) {
+                    const int before = first == 1 ? 0 : parts.start[middle] - 1;
+                    int info = unset;
+                    mcsr_notr<T>(&first, &last, &n, &zero, &four, sa.values.data(), sa.index.data(), sa.start.data(),
+                                 sb.values.data(), sb.index.data(), sb.start.data(), parts.values.data(),
+                                 parts.index.data(), parts.start.data(), &room, &before, &one, &info);
+                    ASSERT_EQ(info, 0);
+                }
+                ASSERT_TRUE(parts.start[0] == 1 && parts.dense() == a * b);
 
                 const auto b2 = sc.dense();
                 for (int block : {-1, 1, 3, 50})

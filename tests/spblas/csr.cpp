@@ -1,4 +1,5 @@
 // Every kernel for compressed rows against the dense matrix that it stands for.
+#include "../blas/page_end.h"
 #include "dense.h"
 #include <algorithm>
 #include <cmath>
@@ -79,15 +80,15 @@ template <class T> void csr_mvout_seq(const Kernel& kernel)
         const Dense<T> stored = scattered<T>(m, m), a = applied(described(stored, l), l);
         const Compressed<T> rows(stored, l.first_index());
         if (l.structure == 'd' && !l.unit() && m) {
-            // Of a higher matrix, y has no more than the rows of the diagonal.
+            // Of a higher matrix, x and y have no more than the rows of the diagonal.
             const int height = m + 3;
             const Compressed<T> tall(scattered<T>(height, m), l.first_index());
-            const auto x = small_integers<T>(height);
+            const AtPageEnd<T> x(m), y(m);
             const T one = T(1), zero = T(0);
-            std::vector<T> y(m, T(NAN));
-            call(&height, &m, &one, tall.values.data(), tall.columns.data(), tall.starts.data(), tall.ends.data(),
-                 x.data(), y.data(), &zero);
-            for (const T& sum : y) EXPECT_TRUE(sum == sum);
+            std::fill_n(+y, m, T(NAN));
+            call(&height, &m, &one, tall.values.data(), tall.columns.data(), tall.starts.data(), tall.ends.data(), x, y,
+                 &zero);
+            for (int i = 0; i < m; i++) EXPECT_TRUE(y[i] == 0);
         }
         const auto x = small_integers<T>(m);
         const T alpha = small_integer<T>(), none = T(0);

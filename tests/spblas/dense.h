@@ -4,6 +4,7 @@
 
 #include "../sparse/matrices.h"
 #include "spblas/common/letters.h"
+#include <limits>
 #include <string>
 
 namespace zqr::spblas {
@@ -91,11 +92,13 @@ template <class T> T divisor()
 }
 
 // `solve(m, stored, b, ld)` has to turn n columns from op(A) x into alpha x. One column is a vector.
-template <class T, class Call> void expect_solution(const Letters& l, int n, T alpha, Call solve)
+template <class T, class Call>
+void expect_solution(const Letters& l, int n, T alpha, Call solve, Real<T> size_of_numbers = 1)
 {
     for (int m : {0, 1, 2, 30}) {
         Dense<T> stored = scattered<T>(m, m);
         for (int i = 0; i < m && !l.unit(); i++) stored(i, i) = divisor<T>();
+        for (T& x : stored.values) x = x * T(size_of_numbers);
         const Dense<T> a = applied(described(stored, l), l);
         const bool by_rows = l.by_rows() && n > 1;
         const int ld = (by_rows ? n : m) + 1;
@@ -110,8 +113,11 @@ template <class T, class Call> void expect_solution(const Letters& l, int n, T a
         for (int i = 0; i < m; i++)
             for (int j = 0; j < n; j++)
                 x[i * places.row + j * places.column] = alpha * x[i * places.row + j * places.column];
-        EXPECT_TRUE(b == x) << m;
+        EXPECT_TRUE(b == x) << m << ' ' << size_of_numbers;
     }
+    // Numbers have quotients although their reciprocals overflow.
+    const Real<T> tiny = 16 * std::numeric_limits<Real<T>>::denorm_min();
+    if (size_of_numbers == 1 && !l.unit()) expect_solution(l, n, alpha, solve, tiny);
 }
 
 // A row of the table of names

@@ -16,7 +16,6 @@ constexpr Rounding vector_rounding(Letters l)
     switch (l.structure) {
     case 'g': return {Rounding::sum, zero_based ? Order::blocks : Order::pairs, Rounding::none};
     case 'a': return {Rounding::sum, Order::eights, Rounding::none};
-    case 'd': return {Rounding::entry, Order::running, Rounding::none};
     case 't':
         if (!l.transposes()) return {Rounding::sum, Order::running, unit(l, Rounding::first)};
         return {l.unit() ? Rounding::entry : Rounding::sum, Order::running, unit(l, Rounding::after)};
@@ -31,8 +30,7 @@ template <class T, Letters l>
 void csr_mvout_par(const int* first, const int* last, const int*, const int* k, const T* alpha, const T* val,
                    const int* indx, const int* pntrb, const int* pntre, const T* x, T* y, const T* beta)
 {
-    // What is on the diagonal counts as mirrored: other rows leave y alone, which may end before them.
-    constexpr Uses use = l.structure == 'd' ? Uses{Uses::none, uses(l).row, false} : uses(l);
+    constexpr Uses use = uses(l);
     constexpr Rounding rounding = vector_rounding(l);
     Old<T> old(*beta);
     if (use.by_column()) {
@@ -48,13 +46,28 @@ void csr_mvout_par(const int* first, const int* last, const int*, const int* k, 
         ByColumns<T, 1>{const_cast<T*>(x) - origin, 0}, ByColumns<T, 1>{y - origin, 0});
 }
 
+// y_i += (alpha a_ii) x_i for each diagonal entry. x and y may end before rows that have none.
+template <class T>
+void multiply_by_diagonal(int m, int first_index, const Csr<T>& matrix, bool conjugated, T alpha, const T* x, T* y)
+{
+    if (m < 1) return;
+    const Csr<T> a = matrix.from_zero();
+    for (int i = 0; i < m; i++) {
+        const Entries<T> row = a.row(i);
+        for (int p = 0; p < row.count; p++)
+            if (row.columns[p] == i + first_index)
+                y[i] += alpha * (conjugated ? conj(row.values[p]) : row.values[p]) * x[i];
+    }
+}
+
 template <class T, Letters l>
 void csr_mvout_seq(const int* m, const int* k, const T* alpha, const T* val, const int* indx, const int* pntrb,
                    const int* pntre, const T* x, T* y, const T* beta)
 {
-    if constexpr (l.structure == 'd' && l.unit()) {
+    if constexpr (l.structure == 'd') {
         scale(*beta, y, 0, 1, *k);
-        axpy(*m, *alpha, x, y);
+        if (l.unit()) axpy(*m, *alpha, x, y);
+        else multiply_by_diagonal(*m, l.first_index(), {val, indx, pntrb, pntre}, l.conjugates(), *alpha, x, y);
     } else {
         const int one = 1;
         csr_mvout_par<T, l>(&one, m, m, k, alpha, val, indx, pntrb, pntre, x, y, beta);

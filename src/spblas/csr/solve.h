@@ -3,6 +3,7 @@
 
 #include "common/division.h"
 #include "spblas/csr/rows.h"
+#include <limits>
 
 namespace zqr::spblas {
 
@@ -31,11 +32,22 @@ struct Split {
     }
 };
 
+// Quotients by subnormal numbers may overflow although what they are multiplied with is as small.
+template <class T> ZQR_INLINE bool is_finite(T x) { return magnitude(x) <= std::numeric_limits<Real<T>>::max(); }
+
 template <class T> constexpr Order solve_order(Letters l, bool one_vector)
 {
     if (l.triangle == 'l' || l.transposes() || l.structure == 'd') return Order::running;
     if (one_vector || l.base == '1' || l.op == 's') return order_of<T>(Order::eights);
     return is_complex<T> ? order_of<T>(Order::whole_eights) : Order::running;
+}
+
+template <class Columns, class T> ZQR_INLINE void divide(Columns y, int row, T divisor)
+{
+    for (int k = 0; k < Columns::width; k++) {
+        T& number = y.number(row, k);
+        number = fast_quotient(number, divisor);
+    }
 }
 
 // Solves op(A) x = y for one triangle of A, in the steps `begin` to before `end` of the m that it takes, a row each.
@@ -48,12 +60,6 @@ void solve_rows(int begin, int end, int m, int first_index, const Csr<T>& matrix
     constexpr int n = sizeof(y.load(0)) / 16;
     using Row = Numbers<T, n>;
     const bool lower = l.triangle == 'l', unit = l.unit(), downwards = lower != kind.transposes();
-    const auto divide = [&](int index, T divisor) ZQR_LAMBDA {
-        for (int k = 0; k < Columns::width; k++) {
-            T& number = y.number(index, k);
-            number = fast_quotient(number, divisor);
-        }
-    };
     for (int step = begin; step < end; step++) {
         const int i = downwards ? step : m - 1 - step, index = i + first_index;
         const Entries<T> row = a.row(i);
@@ -62,7 +68,7 @@ void solve_rows(int begin, int end, int m, int first_index, const Csr<T>& matrix
         const T* values = row.values + split.from;
         const int *columns = row.columns + split.from, count = split.to - split.from;
         if constexpr (kind.transposes()) {
-            if (!unit) divide(index, divisor);
+            if (!unit) divide(y, index, divisor);
             const Row x = y.load(index);
             for (int p = 0; p < count; p++)
                 update(y, columns[p], x, conjugate(y.factor(values + p), kind.conjugates()), true);
@@ -72,8 +78,10 @@ void solve_rows(int begin, int end, int m, int first_index, const Csr<T>& matrix
             });
             const Row rest = y.load(index) - sum;
             // With several right-hand sides a reciprocal may be cheaper, and callers know its rounding.
-            y.store(index, unit || divides ? rest : rest * all(fast_quotient(T(1), divisor)));
-            if (!unit && divides) divide(index, divisor);
+            const T reciprocal = unit || divides ? T(0) : fast_quotient(T(1), divisor);
+            const bool multiplies = !unit && !divides && is_finite(reciprocal);
+            y.store(index, multiplies ? rest * all(reciprocal) : rest);
+            if (!unit && !multiplies) divide(y, index, divisor);
         }
     }
 }
@@ -87,7 +95,9 @@ void solve_diagonal(int begin, int end, int first_index, const Csr<T>& matrix, b
         const int index = i + first_index;
         const Entries<T> row = a.row(i);
         const T divisor = Split(row, index, true, false, false).divisor(row, conjugated);
-        y.store(index, y.load(index) * all(fast_quotient(alpha, divisor)));
+        const T factor = fast_quotient(alpha, divisor);
+        y.store(index, y.load(index) * all(is_finite(factor) ? factor : alpha));
+        if (!is_finite(factor)) divide(y, index, divisor);
     }
 }
 

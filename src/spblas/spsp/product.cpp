@@ -59,7 +59,7 @@ void multiply_rows(const int* first, const int* last, const int* columns, const 
     };
     if (only_count) return run(multiply<count, T>, {nullptr, place + n, ic});
     if (*request) return run(multiply<fill, T>, {c, jc, ic});
-    ic[0] = *before + 1;
+    ic[*first - 1] = *before + 1;
     run(multiply<at_once, T>, {c, jc, ic, *before, nzmax ? *nzmax : 0});
 }
 
@@ -70,30 +70,25 @@ void multiply_transposed(const int* conjugated, const int* rows, const int* c_ro
                          const int* ia, const T* b, const int* jb, const int* ib, T* c, int* jc, int* ic,
                          const int* nzmax, int* threads, int* info)
 {
-    const int m = *rows, k = *c_rows, width = std::max(*block, 1);
-    const int blocks = ascend(m, ja, ia) ? std::max(k / width, 1) : 1;
-    const Work<int> next(m);
-    *info = next ? 0 : -1;
-    if (!next) return;
-    std::copy_n(ia, m, +next);
+    const int k = *c_rows, width = std::max(*block, 1), blocks = std::max(k / width, 1);
     *threads = std::min(*threads, blocks);
     ic[0] = 1;
     int before = 0;
-    for (int i = 0; i < blocks; i++) {
-        const int first = i * width + 1, last = i + 1 < blocks ? first + width - 1 : k;
-        const auto multiply_block = [&](const int* start, const int* block_columns, const T* values) {
-            const int one = 1, height = last - first + 1;
-            int status;
-            multiply_rows(&one, &height, columns, request, sort, values, block_columns, start, b, jb, ib, c, jc,
-                          ic + first - 1, nzmax, &before, threads, &status);
-            return status;
-        };
-        *info = transposed(first, last, m, a, ja, ia, next, *conjugated == 1, *request != count, multiply_block);
-        if (*info) return;
+    const auto multiply_block = [&](int first, int last, const int* start, const int* block_columns, const T* values) {
+        const int one = 1, height = last - first + 1;
+        int status;
+        multiply_rows(&one, &height, columns, request, sort, values, block_columns, start, b, jb, ib, c, jc,
+                      ic + first - 1, nzmax, &before, threads, &status);
+        if (status > 0) {  // callers get the row within a block of theirs
+            const int row = first - 1 + status;
+            return row - std::min((row - 1) / width, blocks - 1) * width;
+        }
         if (*request == at_once) before = ic[last] - 1;
-        if (*request != count && *sort >= 0 && *sort <= 3) sort_rows(&first, &last, ic, jc, c);
-    }
-    if (*request == count) add_up(k, ic);
+        if (!status && *request != count && *sort >= 0 && *sort <= 3) sort_rows(&first, &last, ic, jc, c);
+        return status;
+    };
+    *info = transpose(*rows, k, width, a, ja, ia, *conjugated == 1, *request != count, multiply_block);
+    if (!*info && *request == count) add_up(k, ic);
 }
 
 // f(place, p, q) for the terms a(p) b(q) in rows `first` to `last` of op(A) B: where a dense block has them, and the
@@ -123,49 +118,59 @@ void mark_terms(const int* rows, const int* ld, const int* first, const int* las
     each_term(*rows, *ld, *first, *last, ja, ia, jb, ib, next, [=](int place, int, int) { marks[place] = 1; });
 }
 
-// C = op(A) B by way of a dense block of C's rows, which sorts its entries and leaves out zeros.
+// The same with sorted rows and without zeros
 template <class T>
-void multiply_densely(const int* conjugated, const int* rows, const int* c_rows, const int* columns, const int* request,
-                      const int* block, const T* a, const int* ja, const int* ia, const T* b, const int* jb,
-                      const int* ib, T* c, int* jc, int* ic, const int* nzmax, int* info)
+void multiply_sorted(const int* conjugated, const int* rows, const int* c_rows, const int* columns, const int* request,
+                     const int* block, const T* a, const int* ja, const int* ia, const T* b, const int* jb,
+                     const int* ib, T* c, int* jc, int* ic, const int* nzmax, int* info)
 {
-    const int m = *rows, k = *c_rows, n = *columns, ld = ascend(m, ja, ia) ? std::min(std::max(*block, 1), k) : k;
-    const bool only_count = *request == count;
-    const Work<int> next(m), marks(only_count ? uint64_t(n) * ld : 0);
-    const Work<T> sums(only_count ? 0 : uint64_t(n) * ld);
-    *info = next && marks && sums ? 0 : -1;
+    if (*request == count) {
+        const int unsorted = -1;
+        int threads = 1;
+        return multiply_transposed(conjugated, rows, c_rows, columns, request, &unsorted, block, a, ja, ia, b, jb, ib,
+                                   c, jc, ic, nzmax, &threads, info);
+    }
+    // The sums of a row, the columns that have one, and the last row that had each column
+    const int n = *columns, room = *request == fill ? INT_MAX : nzmax ? *nzmax : 0;
+    const Work<T> sums(n);
+    const Work<int> found(n + 1ull), row_of(n);
+    *info = sums && found && row_of ? 0 : -1;
     if (*info) return;
-    std::copy_n(ia, m, +next);
-    const int room = *request == at_once ? nzmax ? *nzmax : 0 : INT_MAX;
+    std::fill_n(+sums, n, T(0));
+    std::fill_n(+row_of, n, 0);
     int end = 0;
     ic[0] = 1;
-    for (int first = 1, last; first <= k; first = last + 1) {
-        last = std::min(first + ld - 1, k);
-        if (only_count) {
-            std::fill_n(+marks, n * ld, 0);
-            mark_terms(&m, &ld, &first, &last, a, ja, ia, b, jb, ib, next, marks);
-        } else {
-            std::fill_n(+sums, n * ld, T(0));
-            add_terms<T>(conjugated, &m, &ld, &first, &last, a, ja, ia, b, jb, ib, sums, next);
-        }
+    const auto multiply_block = [&](int first, int last, const int* start, const int* block_columns, const T* values) {
         for (int i = first; i <= last; i++) {
-            if (only_count) end = 0;
-            for (int j = 0; j < n; j++) {
-                const int at = j * ld + i - first;
-                if (only_count) end += marks[at];
-                else if (!(sums[at] == 0)) {
-                    if (end >= room) {
-                        *info = i + 1;
-                        return;
-                    }
-                    c[end] = sums[at];
-                    jc[end++] = j + 1;
+            int terms = 0;
+            for (int p = start[i - first] - 1; p < start[i - first + 1] - 1; p++) {
+                const int row = block_columns[p];
+                for (int q = ib[row - 1] - 1; q < ib[row] - 1; q++) {
+                    const int j = jb[q] - 1;
+                    sums[j] += b[q] * values[p];
+                    found[terms] = j;
+                    terms += row_of[j] != i;
+                    row_of[j] = i;
                 }
             }
-            ic[i] = only_count ? end : end + 1;
+            if (terms < n / 8) std::sort(+found, found + terms);
+            else {
+                terms = 0;
+                for (int j = 0; j < n; j++)
+                    if (row_of[j] == i) found[terms++] = j;
+            }
+            for (int t = 0; t < terms; t++) {
+                const T sum = std::exchange(sums[found[t]], T(0));
+                if (sum == 0) continue;
+                if (end >= room) return i + 1;
+                c[end] = sum;
+                jc[end++] = found[t] + 1;
+            }
+            ic[i] = end + 1;
         }
-    }
-    if (only_count) add_up(k, ic);
+        return 0;
+    };
+    *info = transpose(*rows, *c_rows, *block, a, ja, ia, *conjugated != 0, true, multiply_block);
 }
 
 } // namespace
@@ -173,7 +178,7 @@ void multiply_densely(const int* conjugated, const int* rows, const int* c_rows,
 #define PRODUCTS(l, T)                                                 \
     ZQR_EXPORT_AS(zqr_spblas_r7v_##l##mcsr_notr, multiply_rows<T>)     \
     ZQR_EXPORT_AS(zqr_spblas_r7v_##l##multcsr_trom, multiply_transposed<T>) \
-    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##multcsr_tr, multiply_densely<T>) \
+    ZQR_EXPORT_AS(zqr_spblas_r7v_##l##multcsr_tr, multiply_sorted<T>) \
     ZQR_EXPORT_AS(zqr_spblas_r7v_##l##mcsr_trans, add_terms<T>)        \
     ZQR_EXPORT_AS(zqr_spblas_r7v_##l##mcsr_trnnz, mark_terms)
 ZQR_SDCZ(PRODUCTS)

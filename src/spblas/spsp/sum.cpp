@@ -56,24 +56,16 @@ void add_transposed(const int* conjugated, const int* rows, const int* columns, 
     const int m = *rows, n = *columns;
     sort(1, *which, *request, m, ja, ia, a);
     sort(2, *which, *request, n, jb, ib, b);
-    const int width = ascend(n, jb, ib) ? std::min(std::max(*block, 1), m) : m;
-    const Work<int> next(n);
-    *info = next ? 0 : -1;
-    if (!next) return;
-    std::copy_n(ib, n, +next);
     if (*request == at_once) ic[0] = 1;
     Result<T> sum = {c, jc, ic, 0, *nzmax};
-    for (int first = 1, last; !*info && first <= m; first = last + 1) {
-        last = std::min(first + width - 1, m);
+    const auto add_block = [&](int first, int last, const int* start, const int* block_columns, const T* values) {
         const int before = first - 1;
-        const auto add_block = [&](const int* start, const int* block_columns, const T* values) {
-            sum.starts = ic + before;
-            const int row =
-                add<T>(last - before, *request, {a, ja, ia + before}, *beta, {values, block_columns, start}, sum);
-            return row ? before + row : 0;
-        };
-        *info = transposed(first, last, n, b, jb, ib, next, *conjugated, *request != count, add_block);
-    }
+        sum.starts = ic + before;
+        const int row =
+            add<T>(last - before, *request, {a, ja, ia + before}, *beta, {values, block_columns, start}, sum);
+        return row ? before + row : 0;
+    };
+    *info = transpose(n, m, *block, b, jb, ib, *conjugated, *request != count, add_block);
 }
 
 // For each of `width` columns of B from `first` on, the rows that have it and where: entry t of the list of column j is

@@ -51,29 +51,38 @@ inline void skip_to_column(int last, int rows, const int* ja, const int* ia, int
         while (next[i - 1] < ia[i] && ja[next[i - 1] - 1] <= last) next[i - 1]++;
 }
 
-// Hands columns `first` to `last` of A to use(start, columns, values) as rows, and answers what that does: -1 or -3
-// when there is no memory for indices or values.
+// Hands the columns of A as rows to use(first, last, start, columns, values), at least `block` at a time, until that
+// answers something else than 0. Answers it too, or -1 or -3 when there is no memory for indices or values.
 template <class T, class Use>
-int transposed(int first, int last, int rows, const T* a, const int* ja, const int* ia, int* next, bool conjugated,
-               bool with_values, Use use)
+int transpose(int rows, int columns, int block, const T* a, const int* ja, const int* ia, bool conjugated,
+              bool with_values, Use use)
 {
-    const int width = last - first + 1;
-    const auto each = [=](auto f) {
-        up_to_column(last, rows, ja, ia, next, [=](int i, int p) { f(ja[p - 1] - first, i, p); });
-    };
-    const Work<int> start(width + 1);
-    if (!start) return -1;
-    count_lines(width, start, each);
-    const Work<int> columns(start[width]);
-    if (!columns) return -1;
-    const Work<T> values(with_values ? start[width] : 0);
-    if (!values) return -3;
-    place_lines(width, start, 1, each, [&](int at, int i, int p) {
-        columns[at] = i;
-        if (with_values) values[at] = conjugated ? conj(a[p - 1]) : a[p - 1];
-    });
-    skip_to_column(last, rows, ja, ia, next);
-    return use(start, columns, values);
+    // Each block costs a walk over all rows.
+    const int width = ascend(rows, ja, ia) ? std::max(block, columns / 8 + 1) : columns;
+    const Work<int> next(rows);
+    if (!next) return -1;
+    std::copy_n(ia, rows, +next);
+    for (int first = 1, last; first <= columns; first = last + 1) {
+        last = columns - first < width ? columns : first + width - 1;
+        const int lines = last - first + 1;
+        const auto each = [&](auto f) {
+            up_to_column(last, rows, ja, ia, next, [=](int i, int p) { f(ja[p - 1] - first, i, p); });
+        };
+        const Work<int> start(lines + 1);
+        if (!start) return -1;
+        count_lines(lines, start, each);
+        const Work<int> indices(start[lines]);
+        if (!indices) return -1;
+        const Work<T> values(with_values ? start[lines] : 0);
+        if (!values) return -3;
+        place_lines(lines, start, 1, each, [&](int at, int i, int p) {
+            indices[at] = i;
+            if (with_values) values[at] = conjugated ? conj(a[p - 1]) : a[p - 1];
+        });
+        skip_to_column(last, rows, ja, ia, next);
+        if (const int status = use(first, last, start, indices, values)) return status;
+    }
+    return 0;
 }
 
 } // namespace zqr::spblas
