@@ -354,7 +354,8 @@ TYPED_TEST(Sparse, DenseAndBack)
 // ---- Products and sums; all indices count from 1 here.
 
 struct Shape { int m, k, n; };
-constexpr Shape shapes[] = {{1, 1, 1}, {3, 5, 4}, {8, 8, 8}, {13, 7, 20}, {6, 30, 2}, {4, 0, 3}, {5, 6, 1}, {5, 6, 0}};
+constexpr Shape shapes[] = {{1, 1, 1}, {3, 5, 4}, {8, 8, 8},       {13, 7, 20},    {6, 30, 2},
+                            {4, 0, 3}, {5, 6, 1}, {5, 6, 0}, {3, 2100, 2}, {1100, 2, 3}};
 
 // Runs compute(request, C, nzmax) as a caller would: at once with just enough room, with one entry too few, and as a
 // count that a second call fills. Results have the entries and order of the first way.

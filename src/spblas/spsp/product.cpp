@@ -118,59 +118,69 @@ void mark_terms(const int* rows, const int* ld, const int* first, const int* las
     each_term(*rows, *ld, *first, *last, ja, ia, jb, ib, next, [=](int place, int, int) { marks[place] = 1; });
 }
 
-// The same with sorted rows and without zeros
+// The same with sorted rows and without zeros, which only count if nothing else is asked for
 template <class T>
 void multiply_sorted(const int* conjugated, const int* rows, const int* c_rows, const int* columns, const int* request,
                      const int* block, const T* a, const int* ja, const int* ia, const T* b, const int* jb,
                      const int* ib, T* c, int* jc, int* ic, const int* nzmax, int* info)
 {
-    if (*request == count) {
-        const int unsorted = -1;
-        int threads = 1;
-        return multiply_transposed(conjugated, rows, c_rows, columns, request, &unsorted, block, a, ja, ia, b, jb, ib,
-                                   c, jc, ic, nzmax, &threads, info);
-    }
-    // The sums of a row, the columns that have one, and the last row that had each column
-    const int n = *columns, room = *request == fill ? INT_MAX : nzmax ? *nzmax : 0;
-    const Work<T> sums(n);
-    const Work<int> found(n + 1ull), row_of(n);
-    *info = sums && found && row_of ? 0 : -1;
+    const bool only_count = *request == count;
+    const int n = *columns, room = *request == at_once ? nzmax ? *nzmax : 0 : INT_MAX;
+    // The sums of a row, the last row that had each column, and a list of columns
+    const Work<T> sums(only_count ? 0 : n);
+    const Work<int> row_of(n), found(n + 1ull);
+    *info = sums && row_of && found ? 0 : -1;
     if (*info) return;
-    std::fill_n(+sums, n, T(0));
+    if (!only_count) std::fill_n(+sums, n, T(0));
     std::fill_n(+row_of, n, 0);
     int end = 0;
     ic[0] = 1;
     const auto multiply_block = [&](int first, int last, const int* start, const int* block_columns, const T* values) {
         for (int i = first; i <= last; i++) {
-            int terms = 0;
-            for (int p = start[i - first] - 1; p < start[i - first + 1] - 1; p++) {
-                const int row = block_columns[p];
-                for (int q = ib[row - 1] - 1; q < ib[row] - 1; q++) {
-                    const int j = jb[q] - 1;
-                    sums[j] += b[q] * values[p];
-                    found[terms] = j;
-                    terms += row_of[j] != i;
-                    row_of[j] = i;
+            const int from = start[i - first] - 1, to = start[i - first + 1] - 1;
+            // f(q) for the entries of B that are needed
+            const auto each_term = [=](auto f) ZQR_LAMBDA {
+                for (int p = from; p < to; p++)
+                    for (int q = ib[block_columns[p] - 1] - 1, end = ib[block_columns[p]] - 1; q < end; q++) f(q);
+            };
+            int64_t terms = 0;
+            for (int p = from; p < to; p++) terms += ib[block_columns[p]] - ib[block_columns[p] - 1];
+            // Rows with many terms look at all columns, which takes less time than to list and to sort some.
+            const bool lists = terms < n / 32;
+            int listed = 0;
+            if (lists) each_term([&](int q) ZQR_LAMBDA {
+                const int j = jb[q] - 1;
+                found[listed] = j;
+                listed += row_of[j] != i;
+                row_of[j] = i;
+            });
+            if (only_count) {
+                if (!lists) {
+                    each_term([&](int q) ZQR_LAMBDA { row_of[jb[q] - 1] = i; });
+                    listed = std::count(+row_of, row_of + n, i);
                 }
+                ic[i] = ic[i - 1] + listed;
+                continue;
             }
-            if (terms < n / 8) std::sort(+found, found + terms);
-            else {
-                terms = 0;
-                for (int j = 0; j < n; j++)
-                    if (row_of[j] == i) found[terms++] = j;
+            for (int p = from; p < to; p++) {
+                const T s = values[p];
+                for (int q = ib[block_columns[p] - 1] - 1, end = ib[block_columns[p]] - 1; q < end; q++)
+                    sums[jb[q] - 1] += b[q] * s;
             }
-            for (int t = 0; t < terms; t++) {
-                const T sum = std::exchange(sums[found[t]], T(0));
-                if (sum == 0) continue;
+            if (lists) std::sort(+found, found + listed);
+            for (int k = 0; k < (lists ? listed : n); k++) {
+                const int j = lists ? found[k] : k;
+                if (sums[j] == 0) continue;
                 if (end >= room) return i + 1;
-                c[end] = sum;
-                jc[end++] = found[t] + 1;
+                c[end] = sums[j];
+                jc[end++] = j + 1;
+                sums[j] = 0;
             }
             ic[i] = end + 1;
         }
         return 0;
     };
-    *info = transpose(*rows, *c_rows, *block, a, ja, ia, *conjugated != 0, true, multiply_block);
+    *info = transpose(*rows, *c_rows, *block, a, ja, ia, *conjugated != 0, !only_count, multiply_block);
 }
 
 } // namespace

@@ -58,14 +58,14 @@ int transpose(int rows, int columns, int block, const T* a, const int* ja, const
               bool with_values, Use use)
 {
     // Each block costs a walk over all rows.
-    const int width = ascend(rows, ja, ia) ? std::max(block, columns / 8 + 1) : columns;
+    const int width = ascend(rows, ja, ia) ? std::max({block, columns / 8 + 1, 1000}) : columns;
     const Work<int> next(rows);
     if (!next) return -1;
     std::copy_n(ia, rows, +next);
     for (int first = 1, last; first <= columns; first = last + 1) {
         last = columns - first < width ? columns : first + width - 1;
         const int lines = last - first + 1;
-        const auto each = [&](auto f) {
+        const auto each = [=, next = +next](auto f) {
             up_to_column(last, rows, ja, ia, next, [=](int i, int p) { f(ja[p - 1] - first, i, p); });
         };
         const Work<int> start(lines + 1);
@@ -75,7 +75,7 @@ int transpose(int rows, int columns, int block, const T* a, const int* ja, const
         if (!indices) return -1;
         const Work<T> values(with_values ? start[lines] : 0);
         if (!values) return -3;
-        place_lines(lines, start, 1, each, [&](int at, int i, int p) {
+        place_lines(lines, start, 1, each, [=, indices = +indices, values = +values](int at, int i, int p) {
             indices[at] = i;
             if (with_values) values[at] = conjugated ? conj(a[p - 1]) : a[p - 1];
         });
