@@ -39,7 +39,7 @@ ZQR_BLAS_COMPACT(z, void)
        getrinp   the inverse from these factors
        potrf     A = U**H U for uplo 121, else L L**H
        geqrf     A = Q R; tau is packed like a vector of the matrices
-   work holds n packed elements; lwork -1 only asks for its size, which its first number receives. */
+   work holds n packed elements; lwork -1 only asks for its size, which its first number receives, in real numbers. */
 #define ZQR_LAPACK_COMPACT(l, T)                                                                                     \
     void zqr_lapack_ps_r7v_##l##getrfnp_compact_ps(const int* layout, const int* m, const int* n, T* a,              \
                                                    const int* lda, int* info, const int* format, const int* count);  \

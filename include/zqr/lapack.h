@@ -7,7 +7,8 @@ extern "C" {
 
 /* Steps of the reduction to tridiagonal form. Only some columns of the triangle take part: the last of an upper one,
    the first of a lower one. Vectors have no gaps, and what is unnamed is ignored.
-       symv_nb, hemv_nb      y = beta y + alpha A x, with A zero outside these k columns and their mirror images
+       symv_nb, hemv_nb      y = beta y + alpha A x, with A zero outside these k columns and their mirror images; for
+                             k = 0 y stays as it is
        syr2_nb, her2_nb      A = A + alpha x y^H + conj(alpha) y x^H, on k columns
        syr2k_nb, her2k_nb    C = C - A B^H - B A^H, on `columns` columns; k is the number of columns of A and B */
 #define ZQR_LAPACK_PANELS(name, l, T)                                                                                \
@@ -56,7 +57,9 @@ void zqr_lapack_ps_r7v_clarfx(const char* side, const int* m, const int* n, cons
        getri       the inverse from the factors of getrf; getrinp from those of getrfnp. work has n numbers.
        potrf       Cholesky factorization U^H U or L L^H
        geqrf       QR factorization: R, below it the vectors of the reflectors, and their factors tau. work has n
-                   numbers.
+                   numbers. Q is H(0) H(1) ..., where H(j) = I - tau[j] v v^H has the v that stands in column j below
+                   the diagonal, with a 1 on the diagonal, which is not stored, and zeros above. larfx applies it: to
+                   get Q C, the last H(j) first.
    lwork -1 only asks for the size of work, which its first number receives. */
 #define ZQR_LAPACK_SMALL(l, T)                                                                                       \
     void zqr_lapack_ps_r7v_##l##getrf_small(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* info); \

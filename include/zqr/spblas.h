@@ -459,7 +459,8 @@ ZQR_SPBLAS_TYPES(ZQR_SPBLAS_BLOCK_SOLVES)
 
    csc    compressed columns of a square matrix; job[5] = 0 leaves out values.
    coo    coordinates, in any order. Filled are rows (job[5] = 1), rows and columns (2), everything (3); of CSR
-          positions (1), the rest (2), everything (0). job[0] = 2 also sorts each row.
+          positions (1), the rest (2), everything (0); the rest as it comes, from coordinates that ascend by rows.
+          job[0] = 2 also sorts each row.
           info 1: more than job[4] entries; 2: no such job[5]
    bsr    square blocks, `stride` apart, stored by rows if zero-based and by columns if one-based. There has to be room
           for every block that holds an entry: job[5] = -1 only counts these, into ib[0]; 0 leaves out values. m counts
@@ -499,9 +500,11 @@ ZQR_SPBLAS_TYPES(ZQR_SPBLAS_CONVERSIONS)
    without memory.
 
    mcsr_notr      rows first to last of C = A B, after `before` entries of earlier ones
-   multcsr_trom   C = op(A) B, from `block` columns of the m x k matrix A at a time; sort 0 to 3 sorts the rows of C
-   multcsr_tr     the same by way of a dense block of C: its rows are sorted and have no zeros
-   mcsradd_notr   C = A + beta B; sort 1 first sorts A in place, 2 B, 3 both: their rows must ascend
+   multcsr_trom   C = op(A) B, from `block` or more columns of the m x k matrix A at a time; sort 0 to 3 sorts the rows
+                  of C
+   multcsr_tr     the same with sorted rows and without zeros
+   mcsradd_notr   C = A + beta B; sort 1 first sorts A in place, 2 B, 3 both: their rows must ascend. first and last
+                  only tell how many rows these are: for later ones pass ia, ib and ic from there on.
    mcsradd_tr     C = A + beta op(B)
    csrmultd_ker   rows first to last of a dense C = A B, stored by columns; with _t C = op(A) B
 
@@ -558,7 +561,8 @@ ZQR_SPBLAS_TYPES(ZQR_SPBLAS_SPARSE_PIECES)
 
        spmalloc    memory for so many bytes, null for 0 or if it is refused; spfree gives back what *block names
        zeros       n numbers become 0; ones: x becomes 1; neones: x becomes -x; zerocheck: not_zero becomes 0 or 1
-       sortrow     sorts rows first to last by columns. Rows count from 1, as positions do unless row 1 begins at 0.
+       sortrow     sorts rows first to last, which count from 1, by columns. Positions count from 1 too; from 0 only in
+                   calls that begin with row 1.
        matcopy     B = A + beta B for dense m x n matrices by columns */
 void* zqr_spblas_r7v_spmalloc(const int* bytes);
 void zqr_spblas_r7v_spfree(void** block);
