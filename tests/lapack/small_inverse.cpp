@@ -60,7 +60,7 @@ TYPED_TEST(SmallInverse, TimesTheMatrixIsOne)
             if (n > 1) lu(1, 0) = 0;  // its zero products are added too
             Small<T> inverse = lu, expected = lu;
             int ipiv[11], info = no_info;
-            for (int i = 0; i < n; i++) ipiv[i] = i + 1 + i * 5 % (n - i);
+            for (int i = 0; i < n; i++) ipiv[i] = i + 1 + (i * 5 + 1) % (n - i);
             ipiv[n - 1] = 1 << 30;  // never read
             Array<T> work(n, 0);
             invert(pivoting, n, inverse.data(), inverse.lda, ipiv, work.data(), 0, &info);

@@ -89,7 +89,8 @@ template <class T> void check_product(Routine* routine, Kind kind, bool zero_bas
             if (kind == gen ? triangle + diagonal : kind == skew ? op + diagonal : kind == diag && op + triangle)
                 continue;
             for (int n : {1, lb == 1 ? 0 : lb == 2 ? 21 : 3}) {  // 21 columns take all widths
-                const int m = 3, rows = (m + 2) * lb, ldb = zero_based ? n + 1 : rows + 1,
+                const bool is_long = lb == 3 && n > 1 && flags == 2;  // more rows than are taken at a time
+                const int m = is_long ? 70 : 3, rows = (m + 2) * lb, ldb = zero_based ? n + 1 : rows + 1,
                           ldc = zero_based ? n + 2 : rows;
                 const int columns = !zero_based && (kind == tr || kind == skew || kind == diag) ? 1 : n;
                 Blocks<T> a(m, kind == gen ? m + 2 : m, lb, !zero_based);

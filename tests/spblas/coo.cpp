@@ -80,7 +80,8 @@ template <class T> void coo_mmout_par(const Kernel& kernel)
                                 const T* val, const int* rowind, const int* colind, const int* nnz, const T* b,
                                 const int* ldb, T* c, const int* ldc, const T* beta))kernel.call;
     const auto places = [&](int ld) { return by_rows ? Places<T>{ld, 1} : Places<T>{1, ld}; };
-    for (int m : {0, 1, 13}) {
+    for (int m : {0, 1, 13, 140}) {
+        if (m == 140 && rand() % 8) continue;  // more entries than are taken at a time, for some kernels
         const int k = l.structure == 'g' ? m + 3 : m, n = 23, first = 2, last = 22;
         const Dense<T> stored = scattered<T>(m, k), a = applied(described(stored, l), l);
         const Entries<T> entries(stored, l.first_index());
