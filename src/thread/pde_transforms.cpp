@@ -124,6 +124,10 @@ template <class T, class Line> bool each_line(Task& task, int axis, int n, int i
         for (int64_t i = 0; i < step; i += together) {
             const int count = std::min<int64_t>(together, step - i);
             T* const f = task.grid.as<T>() + plane + i;
+            if (step == 1 && nodes == n + 1) {  // a whole line needs no copy
+                if (!transform(f)) return false;
+                continue;
+            }
             if (step == 1) std::copy_n(f, nodes, line + in);
             else transpose<T>(count, nodes, f, step, line + in, room);
             for (int l = 0; l < count; l++) if (!transform(line + l * room)) return false;
