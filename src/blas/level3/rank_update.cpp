@@ -99,7 +99,7 @@ void rank_k(const char* uplo, const char* trans, const int* n, const int* k, con
     constexpr char across = hermitian ? 'C' : 'T';
     if (*n <= 0 || ((*alpha == 0 || *k == 0) && *beta == 1)) return;
     const bool plain = is(trans, 'N');
-    if (!plain || !(*beta == 1)) scale_triangle(is(uplo, 'U'), *n, *beta, c, *ldc);
+    if (!(*beta == 1)) scale_triangle(is(uplo, 'U'), *n, *beta, c, *ldc);
     if (*alpha == 0 || *k <= 0) return;
     const Factors<T> product[] = {{plain ? 'N' : across, plain ? across : 'N', *k, *alpha, a, *lda, a, *lda}};
     const Scalar one = 1;
@@ -114,7 +114,7 @@ void rank_2k(const char* uplo, const char* trans, const int* n, const int* k, co
     constexpr bool hermitian = is_hermitian<T, Beta>;
     constexpr char across = hermitian ? 'C' : 'T';
     if (*n <= 0 || ((*alpha == 0 || *k == 0) && *beta == 1)) return;
-    scale_triangle(is(uplo, 'U'), *n, *beta, c, *ldc);
+    if (!(*beta == 1)) scale_triangle(is(uplo, 'U'), *n, *beta, c, *ldc);
     if (*alpha == 0 || *k <= 0) return;
     const bool plain = is(trans, 'N');
     const char left = plain ? 'N' : across, right = plain ? across : 'N';

@@ -84,7 +84,7 @@ template <class T, class Alpha, class Beta, int products> struct TriangleUpdate 
             if (product[0].op_y == Op::adjoint) s = conj(s);
             if (products == 2 && !hermitian) s += sums[rows + r].first();
             T &to = c[i + r + j * ldc], sum = times(alpha, s);
-            if (!(beta == 0)) sum = times(beta, to) + sum;
+            if (!(beta == 0)) sum = (beta == 1 ? to : times(beta, to)) + sum;
             if (products == 2 && hermitian) sum += times(conj(alpha), sums[rows + r].first());
             to = sum;
             if constexpr (hermitian) if (i + r == j) to.im = 0;
