@@ -46,13 +46,15 @@ template <class T, auto ordinary, auto scale, const char* name> void gemm3m(ZQR_
     if (!known(transa) || !known(transb)) return;
 
     const int mb = std::min(*m, 256), nb = std::min(*n, 1000), kb = std::min(*k, 256);
-    Work<R> work(3 * (mb * kb + kb * nb + mb * nb), name);
+    // Each plane begins on a boundary: the sums of dots would follow its place.
+    const auto room = [](int rows, int columns) { return (rows * columns + 15) & -16; };
+    const int sa = room(mb, kb), sb = room(kb, nb), sc = room(mb, nb);
+    Work<R> work(3 * (sa + sb + sc), name);
     if (!work) return use_ordinary();
-    R *const pa = work, *const pb = pa + 3 * mb * kb, *const pc = pb + 3 * kb * nb;
+    R *const pa = work, *const pb = pa + 3 * sa, *const pc = pb + 3 * sb;
     const auto split_a = splits<T>[(int)op<T>(transa)], split_b = splits<T>[(int)op<T>(transb)];
     blocks(*n, nb, true, [&](Block j) {
         blocks(*m, mb, true, [&](Block i) {
-            const int sa = mb * kb, sb = kb * nb, sc = mb * nb;
             blocks(*k, kb, true, [&](Block l) {
                 split_a(i.size, l.size, a, *lda, i.at, l.at, pa, pa + sa, pa + 2 * sa);
                 split_b(l.size, j.size, b, *ldb, l.at, j.at, pb, pb + sb, pb + 2 * sb);
