@@ -71,4 +71,11 @@ BENCH(gemm_variants)
             zqr_blas_gemm_s8u8s32(plain, plain, "F", &n, &some, &n, &alpha, (signed char*)a.get(), &n, &offset,
                                   (unsigned char*)b.get(), &n, &offset, &beta, (int*)c.get(), &n, &co);
         });
+    row("gemm_s16s16s32 600 x 600 x 1", 8.0 * n * n, "copy", [=] {
+        static const int step = 1, co = 0;
+        static const short offset = 1;
+        static const float alpha = 1, beta = 1;
+        zqr_blas_gemm_s16s16s32(plain, plain, "F", &n, &n, &step, &alpha, (short*)a.get(), &n, &offset, (short*)b.get(),
+                                &step, &offset, &beta, (int*)c.get(), &n, &co);
+    });
 }

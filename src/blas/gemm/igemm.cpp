@@ -124,12 +124,13 @@ template <class B> void pack_columns(const Operand<B>& b, Block steps, Block col
     }
 }
 
-// Calls result(i, j, (AB)(i, j)) for all of the product.
-template <class A, class B, class Result>
-void multiply(int m, int n, int k, const Operand<A>& a, const Operand<B>& b, const char* name, Result result)
+// Leaves column j of the product to line(j).
+template <class A, class B, class Line>
+void multiply(int m, int n, int k, const Operand<A>& a, const Operand<B>& b, const char* name, Line line)
 {
     constexpr int digits = sizeof(B), some = 2 / digits;
-    const int mb = std::min(m, 256), nb = std::min(n, 256), ld = (mb + square - 1) & -square;
+    // Columns of 256 doubles would compete for the same places of the cache.
+    const int mb = std::min(m, 256), nb = std::min(n, 256), ld = ((mb + square - 1) & -square) + square;
     Work<double, 8192> work(nb * (ld + 1 + digits * steps_near / 4));
     if (zqr_serv_check_ptr(work, name)) return;
     double *const sums = work, *const totals = sums + nb * ld;  // of the columns of B
@@ -154,20 +155,46 @@ void multiply(int m, int n, int k, const Operand<A>& a, const Operand<B>& b, con
                 });
             });
             for (int y = 0; y < j.size; y++) {
-                const double *sum = sums + y * ld, by_offset = a.offset * totals[y];
-                const Result here = result;  // so that nothing it refers to is read again for each number
-                for (int x = 0; x < i.size; x++) here(i.at + x, j.at + y, sum[x] + by_offset);
+                const double* const sum = sums + y * ld;
+                const Pack<double> by_offset = all(double(a.offset) * totals[y]);
+                const auto here = line(j.at + y);
+                sweep<double>(i.size, 0, [=, first = i.at](auto at) ZQR_LAMBDA {
+                    here.finish(decltype(at){first + at.i}, at.load(sum) + by_offset);
+                });
             }
         });
     });
 }
 
-// Halves go away from zero. The processor turns NaN and what lies below the least number into that number.
-ZQR_INLINE int narrow(double t)
-{
-    const __m128d rounded = {t + __builtin_copysign(0.5, t)}, most = {2147483647.0};
-    return _mm_cvttsd_si32(_mm_min_sd(most, rounded));
-}
+// A column of C, whose numbers are neighbours, or a row of it: what becomes of its sums.
+template <bool neighbours> struct Line {
+    int *c, step;
+    Pack<double> factor, old_factor;
+    bool read;           // C
+    const int* offsets;  // one for each number, unless they share the first one
+    bool own_offsets;
+    Pack<double> offset = {_mm_cvtepi32_pd(_mm_set1_epi32(*offsets))};
+
+    template <bool whole> static ZQR_INLINE Pack<double> take(const int* x, int step)
+    {
+        if (whole && step == 1) return {_mm_cvtepi32_pd(_mm_loadl_epi64((const __m128i*)x))};
+        return {_mm_cvtepi32_pd(_mm_setr_epi32(x[0], whole ? x[step] : 0, 0, 0))};
+    }
+    // Halves go away from zero. The processor turns NaN and what lies below the least number into that number.
+    template <bool whole> ZQR_INLINE void finish(At<double, whole> at, Pack<double> sum) const
+    {
+        const int step = neighbours ? 1 : this->step;
+        int* const to = c + at.i * step;
+        Pack<double> t = sum * factor;
+        if (read) t += take<whole>(to, step) * old_factor;
+        t += own_offsets ? take<whole>(offsets + at.i, 1) : offset;
+        const Pack<double> half = {_mm_or_pd(_mm_and_pd(t.v, all(-0.0).v), all(0.5).v)}, most = all(2147483647.0);
+        const __m128i rounded = _mm_cvttpd_epi32(_mm_min_pd(most.v, (t + half).v));
+        if (whole && neighbours) return _mm_storel_epi64((__m128i*)to, rounded);
+        to[0] = _mm_cvtsi128_si32(rounded);
+        if (whole) to[step] = ((Ints)rounded)[1];
+    }
+};
 
 template <class A, class B, const char* name>
 void igemm(const char* transa, const char* transb, const char* offsetc, const int* m, const int* n, const int* k,
@@ -178,17 +205,18 @@ void igemm(const char* transa, const char* transb, const char* offsetc, const in
     const auto op = [](const char* trans) { return is(trans, 'T') ? Op::transposed : Op::plain; };
     const Operand<A> left = {op(transa), a, *lda, *ao};
     const Operand<B> right = {op(transb), b, *ldb, *bo};
-    const int by_row = is(offsetc, 'C'), by_column = is(offsetc, 'R'), ld = *ldc;
-    const double factor = *alpha, old_factor = *beta;
-    const auto result = [=](int i, int j, double sum) {
-        int& to = c[i + j * ld];
-        const double t = old_factor == 0 ? sum * factor : sum * factor + to * old_factor;
-        to = narrow(t + co[by_row * i + by_column * j]);
+    const bool by_row = is(offsetc, 'C'), by_column = is(offsetc, 'R'), read = *beta != 0;
+    const int ld = *ldc;
+    const Pack<double> factor = all<double>(*alpha), old_factor = all<double>(*beta);
+    const auto column = [=](int j) {
+        return Line<true>{c + j * ld, 1, factor, old_factor, read, co + by_column * j, by_row};
     };
     // Few rows change places with the columns, since those of A are filled up to eight.
-    const auto turned = [=](int j, int i, double sum) { result(i, j, sum); };
-    if (*m >= square || *m >= *n) multiply(*m, *n, *k, left, right, name, result);
-    else multiply(*n, *m, *k, right.transposed(), left.transposed(), name, turned);
+    const auto row = [=](int i) {
+        return Line<false>{c + i, ld, factor, old_factor, read, co + by_row * i, by_column};
+    };
+    if (*m >= square || *m >= *n) multiply(*m, *n, *k, left, right, name, column);
+    else multiply(*n, *m, *k, right.transposed(), left.transposed(), name, row);
 }
 constexpr char s16_name[] = "GEMM_S16S16S32", s8_name[] = "GEMM_S8U8S32";
 

@@ -9,7 +9,7 @@ namespace {
 template <class A, class B, class S, class Gemm> void compare(Gemm gemm)
 {
     for (const char* t : {"NNF", "TNC", "NtR", "TTc"})
-        for (auto [m, n, k] : {std::array{5, 3, 4}, {513, 2, 257}, {1, 515, 3}, {4, 4, 0}})
+        for (auto [m, n, k] : {std::array{5, 3, 4}, {513, 2, 257}, {40, 270, 9}, {1, 515, 3}, {4, 4, 0}})
             for (float beta : {0.0f, 2.0f}) {
                 const int lda = (*t == 'N' ? m : k) + 1, ldb = (t[1] == 'N' ? k : n) + 2, ldc = m + 1;
                 std::vector<A> a(lda * std::max({m, n, k}));
