@@ -5,17 +5,16 @@
 #include "services/first_use.h"
 #include <algorithm>
 #include <ctime>
-#include <sys/time.h>
 #include <x86intrin.h>
 
 namespace zqr {
 namespace {
 
-double wall_clock()
+double steady_clock()
 {
-    timeval now;
-    gettimeofday(&now, nullptr);
-    return now.tv_sec + now.tv_usec / 1e6;
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return now.tv_sec + now.tv_nsec / 1e9;
 }
 
 double rated_ghz()
@@ -36,22 +35,20 @@ double core_ghz(double (*seconds)())
             t = seconds() - start;
         }
         shortest = std::min({time[0], time[1], time[2]});
-    } while (shortest < 0);  // the clock was set back, or the thread moved to a core with another counter
+    } while (shortest < 0);  // the thread moved to a core with another counter
     return 1000000 / shortest * 1e-9;
 }
 
-// From one tick of the system's second to the next, or whatever is left of it.
 double counter_ghz()
 {
-    const time_t second = time(nullptr);
+    const double start = steady_clock();
     const uint64_t first = zqr_serv_get_cpu_clocks(nullptr);
-    const double start = wall_clock();
-    while (difftime(time(nullptr), second) < 0.005) {}
-    const uint64_t ticks = zqr_serv_get_cpu_clocks(nullptr) - first;
-    const double elapsed = wall_clock() - start;
-    if (elapsed >= 0.0001 && ticks) return ticks / elapsed * 1e-9;
+    double elapsed;
+    do elapsed = steady_clock() - start;
+    while (elapsed < 0.05);
+    if (const uint64_t ticks = zqr_serv_get_cpu_clocks(nullptr) - first) return ticks / elapsed * 1e-9;
     const double rated = rated_ghz();
-    return rated > 0 ? rated : core_ghz(wall_clock);
+    return rated > 0 ? rated : core_ghz(steady_clock);
 }
 
 } // namespace

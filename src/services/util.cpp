@@ -50,7 +50,7 @@ template <class T> T powi(const T* base, const int* power)
 }
 
 template <class T> int truncated(const T* x) { return *x; }
-template <class T> int rounded(const T* x) { return *x >= 0 ? *x + T(0.5) : *x - T(0.5); }
+template <class T> int rounded(const T* x) { return std::round(*x); }
 
 // A value that does not fall below n when it is converted back.
 template <class T> T ceiling(const int* n)

@@ -60,11 +60,15 @@ TEST(Numbers, IntegerPower)
 
 TEST(Numbers, ToIntegersAndBack)
 {
-    const struct { double x; int truncated, rounded; } cases[] = {{2.5, 2, 3}, {-2.5, -2, -3}, {-0.4, 0, 0}, {7, 7, 7}};
+    const struct { double x; int truncated, rounded; } cases[] = {
+        {2.5, 2, 3}, {-2.5, -2, -3}, {-0.4, 0, 0}, {7, 7, 7}, {0.49999999999999994, 0, 0},
+    };
     for (auto c : cases) {
         EXPECT_EQ(zqr_serv_d_int(&c.x), c.truncated);
         EXPECT_EQ(zqr_serv_d_round(&c.x), c.rounded);
     }
+    const float odd = 8388609;  // half of the next number is more than it can hold
+    EXPECT_EQ(zqr_serv_s_round(&odd), 8388609);
     const struct { int n; float up; } ceilings[] = {
         {0, 0}, {-5, -5}, {1 << 24, 1 << 24}, {(1 << 24) + 1, (1 << 24) + 2}, {33554433, 33554440},
         {2147483520, 2147483520},
