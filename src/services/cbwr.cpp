@@ -42,7 +42,7 @@ int answer(int what)
 {
     if (what == -1) return mode;
     if (what != 1) return NO_SUCH_QUERY;
-    return mode ? mode & 63 : OFF;
+    return mode ? int(mode) : OFF;
 }
 
 } // namespace

@@ -93,7 +93,7 @@ template <class T> int unbuffered(ZQR_GEMM_ARGUMENTS(T))
     return 0;
 }
 
-// Whether a product is so thin that it reads A in place, where only the default kernels allow it.
+// Whether a product is so thin that it reads A in place, which pays with the second kernels only.
 template <class T> bool is_thin(int kernel_index, const GemmSizes& tile, Op op_a, int m, int n, int k, T alpha)
 {
     if constexpr (is_complex<T>) return false;

@@ -9,7 +9,8 @@
 
 namespace zqr::blas {
 
-// The register tile that a kernel set computes at a time, and its granule.
+// The register tile that a kernel set computes at a time, and its granule. The second set serves processors with
+// SSE4.1.
 template <class T, bool second> struct GemmTile {
     static constexpr int rows = 16 / sizeof(Real<T>);
     static constexpr int columns = second && !is_complex<T> ? 4 : 2;

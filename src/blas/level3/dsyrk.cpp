@@ -95,26 +95,23 @@ template <bool upper, bool plain> void diagonal_square(KERNEL_ARGUMENTS)
 
 template <bool plain> void any_diagonal_square(BODY_ARGUMENTS)
 {
-    (void)beta, (void)level, (void)last, (void)table;
-    const double one = 1;
-    (is(uplo, 'U') ? diagonal_square<true, plain> : diagonal_square<false, plain>)(n, k, alpha, a, lda, &one, c, ldc);
+    (void)level, (void)last, (void)table;
+    (is(uplo, 'U') ? diagonal_square<true, plain> : diagonal_square<false, plain>)(n, k, alpha, a, lda, beta, c, ldc);
 }
 
 // ---- The recursion
 
 template <bool plain> void recursion(BODY_ARGUMENTS)
 {
-    (void)beta;
     const Level now = table[level], smallest = table[*last];
     const bool upper = is(uplo, 'U');
     const bool finish = level == *last || *n <= smallest.order || (plain && *k <= smallest.depth);
     const auto diagonal = finish ? any_diagonal_square<plain> : recursion<plain>;
     const Factors<double> product = {plain ? 'N' : 'T', plain ? 'T' : 'N', *k, *alpha, a, *lda, a, *lda};
     const int to_row = plain ? 1 : *lda, to_step = plain ? *lda : 1;
-    const double one = 1;
     blocks(*n, now.order, true, [&](Block j) {
         blocks(*k, now.depth, true, [&](Block l) {
-            diagonal(uplo, &j.size, &l.size, alpha, a + j.at * to_row + l.at * to_step, lda, &one,
+            diagonal(uplo, &j.size, &l.size, alpha, a + j.at * to_row + l.at * to_step, lda, beta,
                      c + j.at + j.at * *ldc, ldc, level + 1, last, table);
         });
         const bool after = upper == (now.by_rows != 0);  // what is left of the block's row or column
@@ -141,13 +138,12 @@ void dsyrk(const char* uplo, const char* trans, const int* n, const int* k, cons
     const Level levels[2][last + 1] = {{{512, 256, along}, {128, 128, along}, {32, 128, along}, {16, 32, along}},
                                        {{512, 128, 0}, {128, 64, 0}, {32, 32, 0}, {16, 16, 0}}};
     const Level* table = levels[plain];
-    const double one = 1;
     int level = 0;
     while (level <= last && *n < table[level].order + !plain) level++;
     if (level > last) level = 0;
     const auto update = *n <= 8 ? plain ? any_diagonal_square<true> : any_diagonal_square<false>
                                 : plain ? recursion<true> : recursion<false>;
-    update(uplo, n, k, alpha, a, lda, &one, c, ldc, level, &last, table);
+    update(uplo, n, k, alpha, a, lda, beta, c, ldc, level, &last, table);
 }
 } // namespace
 

@@ -41,6 +41,23 @@ template <class T, bool left> struct Solve : TriangularTile<T, left> {
         for (int i = 0; i < order; i++) reciprocals[i] = Tile::own_factor(reciprocal(s.factor(i, i), s.op));
     }
 
+    // How unknown number i loses the terms of those solved before it.
+    struct Order {
+        int earlier;  // so many come first, from the lowest place on; the others follow as they were solved
+        int period;   // whole periods of the earlier ones have sums of their own
+        bool apart;   // the last one is taken from the right-hand side alone
+    };
+    ZQR_INLINE Order order_of(int i) const
+    {
+        if (!left) return {one_by_one && s.op != Op::plain ? 0 : i, period<T>(left, s.op, order, odd_rows), false};
+        // They are solved by fours, then a pair, then a single one.
+        const bool in_fours = i < (order & -4), single = order % 2 && i == order - 1;
+        const int earlier = i & (in_fours ? -4 : -2);
+        const bool may_be_apart = sizeof(T) == 16 || (is_complex<T> ? !s.unit : s.op == Op::plain);
+        return {earlier, period<T>(left, s.op, order, single),
+                may_be_apart && i > earlier && (!in_fours || !forward || i == earlier + 3)};
+    }
+
     // For each unknown j start(j), then the solved ones whose terms it loses: those with sums of their own, and the
     // others. The last one may stay apart, for finish(j, last); else last is j.
     template <class Start, class Partial, class Add, class Finish>
@@ -50,20 +67,14 @@ template <class T, bool left> struct Solve : TriangularTile<T, left> {
         const auto place = [=, this](int i) { return forward ? i : order - 1 - i; };  // of the one solved as number i
         for (int i = 0; i < order; i++) {
             const int j = place(i);
-            // On the left they are solved by fours, then a pair, then a single one. The terms of earlier groups come
-            // first, from the lowest on, then those of the same group as they are solved. The last one may stay apart.
-            const bool in_fours = i < (order & -4);
-            const int earlier = left ? i & (in_fours ? -4 : -2) : one_by_one && s.op != Op::plain ? 0 : i;
-            const int each = period<T>(left, s.op, order, left ? order % 2 && i == order - 1 : odd_rows);
-            const int lowest = forward ? 0 : order - earlier, whole = each > 1 ? earlier / each * each : 0;
+            const auto [earlier, period, apart] = order_of(i);
+            const int lowest = forward ? 0 : order - earlier, whole = period > 1 ? earlier / period * period : 0;
             start(j);
             if (is_complex<T> && whole)
-                for (int sum = 0; sum < (each + 2) / 2; sum++) {
-                    const int away = sum == 1 ? 2 : each;
+                for (int sum = 0; sum < (period + 2) / 2; sum++) {
+                    const int away = sum == 1 ? 2 : period;
                     partial(j, lowest + sum, whole / away, away);
                 }
-            const bool apart = left && i > earlier && (!in_fours || !forward || i == earlier + 3) &&
-                               (sizeof(T) == 16 || (is_complex<T> ? !s.unit : s.op == Op::plain));
             // Going forward, both kinds are neighbours.
             add(j, lowest + whole, (forward ? i - apart : earlier) - whole, 1);
             if (!forward && (left || one_by_one)) add(j, place(earlier), i - earlier - apart, -1);
