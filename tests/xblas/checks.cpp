@@ -59,6 +59,7 @@ TEST_F(Untouched, GeneralMatrices)
     EXPECT_REPORT("BLAS_zgemv_d_d -7 4", BLAS_zgemv_d_d(rows, 111, 3, 5, z2, a, 4, x, 1, z2, y, 1));
     EXPECT_REPORT("BLAS_dgemv_x -7 -9", BLAS_dgemv_x(0, 111, 3, 2, 2, a, -9, x, 1, 2, y, 1, 211));
     EXPECT_REPORT("", BLAS_dgemv_x(columns, 111, -1, 0, 2, a, 1, x, 1, 2, y, 1, 215));
+    EXPECT_REPORT("", BLAS_dgemv_x(columns, 111, 3, 2, 2, a, 3, x, 1, 2, y, 1, 215));
     EXPECT_REPORT("", BLAS_dgemv_x(columns, 111, 0, 3, 2, a, 0, x, 1, 2, y, 1, 211));
     EXPECT_REPORT("BLAS_dgemv2_x -10 0", BLAS_dgemv2_x(columns, 111, 3, 2, 2, a, 2, x, x, 0, 2, y, 1, 211));
     EXPECT_REPORT("BLAS_dgemv2_x -13 0", BLAS_dgemv2_x(columns, 111, 3, 2, 2, a, 2, x, x, 1, 2, y, 0, 211));
@@ -76,6 +77,7 @@ TEST_F(Untouched, GeneralMatrices)
     EXPECT_REPORT("", BLAS_dgbmv_x(columns, 111, 3, 3, 0, 0, -0.0, a, 3, x, 1, 1, y, 1, 211));
 
     EXPECT_REPORT("BLAS_dge_sum_mv -14 215", BLAS_dge_sum_mv_x(7, 0, 2, 2, a, 3, x, 1, 2, a, 3, y, 1, 215));
+    EXPECT_REPORT("BLAS_dge_sum_mv -14 215", BLAS_dge_sum_mv_x(columns, 3, 2, 2, a, 3, x, 1, 2, a, 3, y, 1, 215));
     EXPECT_REPORT("", BLAS_dge_sum_mv_x(7, 0, -5, 2, a, 0, x, 1, 2, a, 0, y, 1, 211));
     EXPECT_REPORT("BLAS_dge_sum_mv_s_d -1 7",
                   BLAS_dge_sum_mv_s_d_x(7, -1, 2, 2, (float*)a, 3, x, 1, 2, (float*)a, 3, y, 1, 211));
@@ -102,6 +104,7 @@ TEST_F(Untouched, SymmetricMatrices)
     EXPECT_REPORT("BLAS_dsymv2_x -6 3", BLAS_dsymv2_x(0, 0, 3, 2, a, 2, x, x, 0, 2, y, 1, 211));
     EXPECT_REPORT("BLAS_dsymv2_x -12 0", BLAS_dsymv2_x(0, 0, 3, 2, a, 3, x, x, 1, 2, y, 0, 211));
     EXPECT_REPORT("BLAS_zhemv -12 215", BLAS_zhemv_x(0, 0, 0, z2, a, 2, x, 0, z2, y, 1, 215));
+    EXPECT_REPORT("BLAS_zhemv -12 215", BLAS_zhemv_x(columns, 121, 3, z2, a, 3, x, 1, z2, y, 1, 215));
     EXPECT_REPORT("BLAS_zhemv_z_d -2 3", BLAS_zhemv_z_d_x(columns, 3, 3, z2, a, 2, x, 0, z2, y, 1, 211));
     EXPECT_REPORT("BLAS_zhemv -3 3", BLAS_zhemv_x(columns, 121, 3, z2, a, 2, x, 0, z2, y, 1, 211));
     EXPECT_REPORT("", BLAS_zhemv_x(0, 0, 3, z0, a, 2, x, 0, z1, y, 1, 211));

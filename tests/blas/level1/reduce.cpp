@@ -63,8 +63,8 @@ TEST(Dot, InDouble)
         }
 }
 
-// Which of the partial sums a term goes to, and how those are added up.
-TEST(Dot, OrderOfAdditions)
+// Which of the partial sums a term goes to, and how those are added up. Another order can give the same sum by chance.
+void check_dots()
 {
     const int one = 1, two = 2;
     alignas(16) double ones[80], x[80], p[80];
@@ -102,7 +102,7 @@ TEST(Dot, OrderOfAdditions)
     EXPECT_EQ(zqr_blas_r7v_xsdot(&n, f + 1, &one, ones_f + 1, &one), s);
 }
 
-TEST(Asum, OrderOfAdditions)
+void check_sums()
 {
     alignas(16) double x[22];
     alignas(16) float f[20];
@@ -119,6 +119,11 @@ TEST(Asum, OrderOfAdditions)
     float t[4];
     for (int l = 0; l < 4; l++) t[l] = ((f[l] + f[16 + l]) + f[4 + l]) + (f[8 + l] + f[12 + l]);
     EXPECT_EQ(zqr_blas_r7v_xsasum(&n, f, &inc), (t[0] + t[1]) + (t[2] + t[3]));
+}
+
+TEST(Reductions, OrderOfAdditions)
+{
+    for (int draw = 0; draw < 10; draw++) check_dots(), check_sums();
 }
 
 // Complex products are summed in two sets: in turn within blocks, in the first set behind them.

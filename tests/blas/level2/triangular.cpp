@@ -1,5 +1,6 @@
 // Triangular products and solves against plain sums in wider numbers.
 #include "triangular.h"
+#include <cstdarg>
 
 #define DECLARE_ALL(l, T)                                                                                             \
     DECLARE(zqr_blas_r7v_x##l##trmv) DECLARE(zqr_blas_r7v_##l##trmv_in) DECLARE(zqr_blas_r7v_x##l##trmv_in_thread)    \
@@ -10,6 +11,11 @@ DECLARE(zqr_blas_r7v_strsv) DECLARE(zqr_blas_r7v_xdtrsv) DECLARE(zqr_blas_r7v_ct
 #define DECLARE_BAND(l, T) \
     DECLARE(zqr_blas_r7v_##l##tbmv_f) DECLARE(zqr_blas_r7v_##l##tbsv_f) DECLARE(zqr_blas_r7v_##l##tbsv_vial1)
 ZQR_CZ(DECLARE_BAND)
+#define DECLARE_BLOCKS(name, trans) \
+    DECLARE(name##_l##trans##n) DECLARE(name##_l##trans##u) DECLARE(name##_u##trans##n) DECLARE(name##_u##trans##u)
+#define DECLARE_REAL(l, T) DECLARE_BLOCKS(zqr_blas_r7v_##l##trsv, n) DECLARE_BLOCKS(zqr_blas_r7v_##l##trsv, t)
+#define DECLARE_CONJUGATED(l, T) DECLARE_BLOCKS(zqr_blas_r7v_##l##trsv, c)
+ZQR_SDCZ(DECLARE_REAL) ZQR_CZ(DECLARE_CONJUGATED)
 
 namespace {
 
@@ -102,6 +108,36 @@ TESTS(s, float, strsv)
 TESTS(d, double, xdtrsv)
 TESTS(c, Cx<float>, ctrsv)
 TESTS(z, Cx<double>, ztrsv)
+
+// Diagonal blocks by their own names. They take x at its first element, but a transposed upper one at its lowest address.
+template <class T, Routine* block> void solve_block(const void* uplo, ...)
+{
+    va_list rest;
+    va_start(rest, uplo);
+    const char* trans = va_arg(rest, const char*);
+    va_arg(rest, const char*);
+    const int* n = va_arg(rest, const int*);
+    const T* a = va_arg(rest, const T*);
+    const int* lda = va_arg(rest, const int*);
+    T* x = va_arg(rest, T*);
+    const int* inc = va_arg(rest, const int*);
+    va_end(rest);
+    const bool from_lowest = *(const char*)uplo == 'U' && *trans != 'N';
+    block(n, a, lda, *inc < 0 && !from_lowest ? x + (1 - *n) * *inc : x, inc);
+}
+#define BLOCK(p, T, u, U, t, X, d, D)                                           \
+    for (int n : {1, 4, 5, 10})                                                 \
+        check<T>(solve_block<T, zqr_blas_r7v_##p##trsv_##u##t##d>, true, {Storage::full, U, X, D, n});
+#define BLOCKS(p, T, t, X)                                              \
+    BLOCK(p, T, l, 'L', t, X, n, 'N') BLOCK(p, T, l, 'L', t, X, u, 'U') \
+    BLOCK(p, T, u, 'U', t, X, n, 'N') BLOCK(p, T, u, 'U', t, X, u, 'U')
+#define REAL_BLOCKS(l, T) BLOCKS(l, T, n, 'N') BLOCKS(l, T, t, 'T')
+#define CONJUGATED_BLOCKS(l, T) BLOCKS(l, T, c, 'C')
+TEST(Triangular, blocks)
+{
+    ZQR_SDCZ(REAL_BLOCKS)
+    ZQR_CZ(CONJUGATED_BLOCKS)
+}
 
 // Large enough for the vector routines.
 #define BANDS(l, T)                                                                                        \

@@ -52,7 +52,7 @@ template <class T, class Call> void check(const Storage& storage, bool rank_two,
 
 template <class T> void check_ger(Routine ger, bool conjugate)
 {
-    for (const auto& [m, n] : {std::pair{1, 1}, {2, 3}, {7, 5}, {9, 12}}) {
+    for (const auto& [m, n] : {std::pair{1, 1}, {2, 3}, {7, 5}, {9, 12}, {1030, 5}}) {
         check<T>({Storage::full, ' ', m, n, 0, 0, m + 1}, false, conjugate, [&](auto& a, auto& x, auto& y, T alpha) {
             ger(&a.m, &a.n, &alpha, x.data(), &x.inc, y.data(), &y.inc, a.data(), &a.lda);
         });
