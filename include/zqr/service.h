@@ -74,7 +74,10 @@ void zqr_serv_set_envmode_variable(int restricted);
 int zqr_serv_get_envmode_variable(void);
 int zqr_serv_libc_is_static(void);
 
+/* 1: each commit of a Fourier transform prints a line about it on standard output; 0: none does. Answers the new
+   setting, and -1 to any other value. A program starts with 1 if the variable ZQR_VERBOSE is 1. */
 int zqr_serv_verbose(int enable);
+/* Where the setting is kept. */
 int* zqr_serv_verbose_mode(void);
 
 /* out[0]: number of cache levels; out[1] to out[4]: their data caches in bytes. */
