@@ -15,6 +15,7 @@ inline std::atomic<int> requests;        // since the test last set it to 0
 inline std::atomic<int> held;            // blocks that were not given back
 inline std::atomic<size_t> largest;      // request, in bytes
 inline std::atomic<int> left = INT_MAX;  // so many more requests are granted; below 0 once one was refused
+inline std::atomic<int> before_gap = INT_MAX;  // so many more are granted until a single one is refused
 
 } // namespace memory
 
@@ -24,7 +25,7 @@ ZQR_EXPORT void* zqr_serv_allocate(size_t bytes, size_t align)
     void* p;
     requests++;
     if (bytes > largest) largest = bytes;
-    if (left-- <= 0 || posix_memalign(&p, align < 16 ? 16 : align, bytes + !bytes)) return nullptr;
+    if (before_gap-- == 0 || left-- <= 0 || posix_memalign(&p, align < 16 ? 16 : align, bytes + !bytes)) return nullptr;
     held++;
     return p;
 }
