@@ -313,7 +313,7 @@ TEST(Spectrum, ScaledProducts)
 
 template <class T, class Sort> void sorts(Sort ascending, Sort descending)
 {
-    for (const int n : {1, 2, 3, 100, 5000}) {
+    for (const int n : {1, 2, 3, 16, 64, 100, 5000}) {
         vector<T> x = random_vector<T>(n), buffer(n);
         if constexpr (std::is_floating_point_v<T>) {
             const T special[] = {0, -0.0, INFINITY, -INFINITY, NAN, -NAN};
@@ -337,7 +337,7 @@ template <class T, class Sort> void sorts(Sort ascending, Sort descending)
 template <class T, class Sort> void index_sorts(Sort ascending, Sort descending)
 {
     constexpr int record = 3;  // a key and two numbers that nobody asks for
-    for (const int n : {1, 2, 100, 5000}) {
+    for (const int n : {1, 2, 16, 64, 100, 5000}) {
         vector<T> x = random_vector<T>(record * n);
         for (int i = 0; i < n; i += 8) x[record * i] = 1;
         vector<int> index(n), buffer(n), expected(n);

@@ -1,4 +1,5 @@
-// Radix sort: one pass counts all digits of the keys, then a stable pass per digit moves them.
+// Radix sort: one pass counts all digits of the keys, then a stable pass per digit moves them. Counters take longer than
+// short arrays, whose keys are inserted one after the other.
 #include "signal/gen/lanes.h"
 #include "signal/vector/forms.h"
 #include <algorithm>
@@ -42,7 +43,7 @@ template <class K> struct Digits {
         return word >> digit % per_word * bits & ((1 << bits) - 1);
     }
 
-    uint32_t place[count][1 << bits] = {};  // first how many keys have it, then where the next one goes
+    alignas(16) uint32_t place[count][1 << bits] = {};  // first how many keys have it, then where the next one goes
 
     ZQR_INLINE void add(K key)
     {
@@ -51,17 +52,42 @@ template <class K> struct Digits {
     void start()
     {
         for (auto& places : place) {
-            uint32_t sum = 0;
-            for (uint32_t& p : places) sum += std::exchange(p, sum);
+            __m128i before = {};  // the sum of all counts so far, in each lane
+            for (auto* p = (__m128i*)places; p < (__m128i*)(places + (1 << bits)); p++) {
+                const __m128i counts = *p, pairs = _mm_add_epi32(counts, _mm_slli_si128(counts, 4)),
+                              sums = _mm_add_epi32(pairs, _mm_slli_si128(pairs, 8));
+                *p = _mm_add_epi32(before, _mm_sub_epi32(sums, counts));
+                before = _mm_add_epi32(before, _mm_shuffle_epi32(sums, 0xff));
+            }
         }
     }
 };
+
+// ---- Short arrays
+
+template <class K> constexpr int longest_inserted = sizeof(K) > 2 ? 64 : 16;
+
+template <class K> void insert_all(K* keys, int len)
+{
+    for (int i = 1; i < len; i++) {
+        const K key = keys[i];
+        int at = i;
+        for (; at && keys[at - 1] > key; at--) keys[at] = keys[at - 1];
+        keys[at] = key;
+    }
+}
 
 template <class T, bool descending> int sort(Key<T>* x, Key<T>* buffer, int len)
 {
     const int bad = fault(len, x, buffer);
     if (bad) return bad;
     using K = Key<T>;
+    if (len <= longest_inserted<K>) {
+        for (int i = 0; i < len; i++) x[i] = to_key<T, descending>(x[i]);
+        insert_all(x, len);
+        for (int i = 0; i < len; i++) x[i] = from_key<T, descending>(x[i]);
+        return primitive_ok;
+    }
     Digits<K> digits;
     if constexpr (sizeof(T) == 1) {
         for (int i = 0; i < len; i++) digits.add(to_key<T, descending>(x[i]));
@@ -103,6 +129,13 @@ template <class T, bool descending> int sort_index(const char* x, uint32_t strid
         memcpy(&bits, x + i * stride, sizeof bits);
         return to_key<T, descending>(bits);
     };
+    if (len <= longest_inserted<K>) {
+        uint64_t keys[longest_inserted<K>];  // each before its index
+        for (int i = 0; i < len; i++) keys[i] = uint64_t(key(i)) << 32 | i;
+        insert_all(keys, len);
+        for (int i = 0; i < len; i++) index[i] = keys[i];
+        return primitive_ok;
+    }
     Digits<K> digits;
     for (int i = 0; i < len; i++) digits.add(key(i));
     digits.start();
