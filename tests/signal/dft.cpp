@@ -42,11 +42,12 @@ using Precisions = testing::Types<double, float>;
 TYPED_TEST_SUITE(Dft, Precisions);
 
 // Every length with a kernel, powers of two, products of two codelets, products of small factors run level by level and
-// depth first, large factors first and last, direct sums, convolutions.
+// depth first, large factors first and last, direct sums, convolutions, also of factored lengths.
 static vector<int> lengths()
 {
     vector<int> n = {45,  47,  48,  53,  60,  64,  81,  89,   90,   91,   94,   97,   100,  133,  178, 194,  210, 298,
-        323, 500, 506, 596, 667, 720, 729, 867,  924,  1000, 1001, 1024, 1155, 1536, 2001, 2018, 2048, 2100};
+        323, 500, 506, 596, 667, 720, 729, 867,  924,  1000, 1001, 1024, 1155, 1536, 1768, 2001, 2018, 2048, 2100,
+        2584};
     for (int k = 1; k <= 40; k++) n.push_back(k);
     return n;
 }
@@ -134,7 +135,7 @@ TYPED_TEST(Dft, RealOfAnyLength)
     using A = typename TestFixture::A;
     using T = TypeParam;
     auto all = lengths();
-    for (const int n : {63, 75, 105, 243, 315, 1309, 2187}) all.push_back(n);
+    for (const int n : {63, 75, 105, 169, 243, 315, 1309, 2187}) all.push_back(n);
     for (const int n : all) {
         const auto x = this->numbers(n);
         auto want = this->naive({x.begin(), x.end()});
@@ -163,25 +164,47 @@ TYPED_TEST(Dft, RealOfAnyLength)
     }
 }
 
+// Memory of the size asked for and no more, as badly aligned as it may be. Nothing is written behind it.
+class Given {
+    static constexpr char untouched = 7;
+    vector<char> memory;
+    const int size;
+
+public:
+    explicit Given(int size) : memory(size + 256, untouched), size(size) {}
+    char* get() { return size ? memory.data() + (-(uintptr_t)memory.data() & 63) + 4 : nullptr; }
+    bool is_intact()
+    {
+        return !size || std::all_of(get() + size, &memory.back() + 1, [](char c) { return c == untouched; });
+    }
+};
+
 TYPED_TEST(Dft, PlanInTheCallersMemory)
 {
     using A = typename TestFixture::A;
-    for (const int n : {5, 17, 18, 32, 97, 100, 323, 1024, 1155, 2018})
-        for (const int shift : {0, 8}) {
+    for (const int n : {5, 17, 18, 32, 97, 100, 133, 274, 323, 548, 1024, 1155, 2018})
+        for (const bool real : {false, true}) {
             int spec_size, init_size, buffer_size;
-            ASSERT_EQ(A::complex_sizes(n, 8, 0, &spec_size, &init_size, &buffer_size), 0);
-            const auto block = [&](int size) {
-                return std::unique_ptr<char[]>(size ? new char[size + shift] : nullptr);
-            };
-            const auto spec = block(spec_size), buffer = block(buffer_size);
-            auto init = block(init_size);
-            const auto handle = (zqr_dft_spec*)(spec.get() + shift);
-            ASSERT_EQ(A::complex_place(n, 8, 0, handle, init ? init.get() + shift : nullptr), 0);
-            init.reset();
+            ASSERT_EQ((real ? A::real_sizes : A::complex_sizes)(n, 8, 0, &spec_size, &init_size, &buffer_size), 0);
+            Given spec(spec_size), init(init_size), buffer(buffer_size);
+            const auto handle = (zqr_dft_spec*)spec.get();
+            ASSERT_EQ((real ? A::real_place : A::complex_place)(n, 8, 0, handle, init.get()), 0);
             auto x = this->complex_numbers(n);
-            const auto want = this->naive(x);
-            ASSERT_EQ(A::forward(x.data(), x.data(), handle, buffer ? buffer.get() + shift : nullptr), 0);
-            this->expect(want, [&](int k) { return x[k]; }, "placed plan");
+            if (real) for (auto& z : x) z = z.real();
+            auto want = this->naive(x);
+            if (real) {
+                vector<TypeParam> y;
+                for (const auto& z : x) y.push_back(z.real());
+                ASSERT_EQ(A::to_perm(y.data(), y.data(), handle, buffer.get()), 0);
+                want.resize((n + 1) / 2);
+                const auto bin = [&](int k) { return k ? Complex(y[2 * k - n % 2], y[2 * k + 1 - n % 2]) : y[0]; };
+                this->expect(want, bin, "placed real plan");
+            }
+            else {
+                ASSERT_EQ(A::forward(x.data(), x.data(), handle, buffer.get()), 0);
+                this->expect(want, [&](int k) { return x[k]; }, "placed plan");
+            }
+            EXPECT_TRUE(spec.is_intact() && init.is_intact() && buffer.is_intact()) << n << (real ? " real" : "");
         }
 }
 
@@ -201,7 +224,7 @@ TEST(DftPlan, Sizes)
 extern "C" void zqr_dft_r7v_ownscDftFwd_PrimeFact_64fc(const zqr_dft_spec*, const void* src, void* dst, void* work);
 TEST(DftPlan, MixedRadixDriverTakesAllFactoredLengths)
 {
-    for (const int n : {18, 60, 240, 4000}) {
+    for (const int n : {18, 60, 240, 274, 4000}) {
         zqr_dft_spec* spec;
         ASSERT_EQ(zqr_dft_r7v_rvosDFTInitAlloc_C_64fc(&spec, n, 8, 0), 0);
         int size;
@@ -255,7 +278,7 @@ TYPED_TEST(Dft, OutOfOrder)
 {
     using A = typename TestFixture::A;
     const vector<vector<int>> plans = {{4, 4, 3, 3, 5, 7}, {2, 4, 3, 17, 19}, {2, 3, 7, 11, 13}, {4, 4, 4, 4, 4, 3, 5},
-        {4, 4, 4, 4, 4, 4, 3}, {4, 4, 4, 3, 3, 11}};
+        {4, 4, 4, 4, 4, 4, 3}, {4, 4, 4, 3, 3, 11}, {4, 4, 3, 13, 13}};
     for (const auto& factors : plans) {
         vector<int> order(factors.back());
         for (int i = 0; i < factors.back(); i++) order[i] = i;
@@ -313,18 +336,19 @@ TYPED_TEST(Dft, Refusals)
     EXPECT_EQ(A::split_free(nullptr), -8);
 }
 
-// Whichever block is refused, the planner gives the others back and leaves the caller's pointer alone.
+// Whichever block is refused, alone or with all later ones, the planner gives the others back and leaves the caller's
+// pointer alone.
 TYPED_TEST(Dft, OutOfMemory)
 {
     using A = typename TestFixture::A;
-    const auto try_all = [](int n, auto init, auto release) {
+    const auto try_all_but = [](std::atomic<int>& granted, int n, auto init, auto release) {
         const int before = memory::held;
         zqr_dft_spec* spec = nullptr;
         int status, refused = 0;
         for (;; refused++) {
-            memory::left = refused;
+            granted = refused;
             status = init(&spec, n, 8, 0);
-            memory::left = INT_MAX;
+            granted = INT_MAX;
             if (status == 0) break;
             ASSERT_EQ(status, -9);
             ASSERT_EQ(spec, nullptr);
@@ -333,6 +357,10 @@ TYPED_TEST(Dft, OutOfMemory)
         EXPECT_GE(refused, 2);
         EXPECT_EQ(release(spec), 0);
         EXPECT_EQ(memory::held, before) << "length " << n;
+    };
+    const auto try_all = [&](int n, auto init, auto release) {
+        try_all_but(memory::left, n, init, release);
+        try_all_but(memory::before_gap, n, init, release);
     };
     for (const int n : {17, 60, 100, 17 * 17 * 3, 194}) {
         try_all(n, A::complex_init, A::complex_free);

@@ -7,7 +7,6 @@
 #include <algorithm>
 
 namespace zqr::signal {
-namespace {
 
 int convolution_length(int n)
 {
@@ -22,14 +21,19 @@ int convolution_length(int n)
     return shorter < least ? length : shorter;
 }
 
+namespace {
+
 // Convolves the first n numbers of `work`, the input times the chirp, with the conjugate chirp.
 template <class T> int convolve(const DftCtx<T>& plan, int n, Cx<T>* work)
 {
     const int length = plan.convolution_length;
+    const int half = length / 2 + 1;
     const Cx<T>* const filter = plan.filter;
     std::fill(work + n, work + length, Cx<T>(0));
     if (const int status = transform<T, forward>(*plan.convolution, work, work, length, work + length)) return status;
-    sweep<Cx<T>>(length, 0, [&](auto at) { at.store(work, at.load(work) * at.load(filter)); });
+    sweep<Cx<T>>(half, 0, [&](auto at) { at.store(work, at.load(work) * at.load(filter)); });
+    Cx<T>* const rest = work + half;
+    sweep<Cx<T>>(length - half, 0, [&](auto at) { at.store(rest, at.load(rest) * at.load(filter + half - 2, -1)); });
     return transform<T, inverse>(*plan.convolution, work, work, length, work + length);
 }
 
@@ -42,7 +46,9 @@ int build_convolution(DftCtx<T>& plan, int n, const Cx<T>* base, int order, Plan
     const int length = convolution_length(n);
     plan.method = Method::convolution;
     plan.convolution_length = length;
-    if (!tables.take(plan.chirp, n * int64_t(element)) || !tables.take(plan.filter, length * int64_t(element)) ||
+    // Half of the filter is enough; a caller's memory has room for all of it, which saves work memory.
+    const int apart = tables.is_callers() ? 0 : length, kept = apart ? length / 2 + 1 : length;
+    if (!tables.take(plan.chirp, n * int64_t(element)) || !tables.take(plan.filter, kept * int64_t(element)) ||
         !tables.take(plan.convolution, sizeof plan))
         return no_memory;
     DftCtx<T> inner{};
@@ -51,28 +57,22 @@ int build_convolution(DftCtx<T>& plan, int n, const Cx<T>* base, int order, Plan
     if (status) return status;
     if ((status = set_buffer(plan.work_size, int64_t(element) * length + inner.work_size + 64))) return status;
 
-    // The chirp needs the roots of order 2 n.
-    Cx<T>* roots = nullptr;
-    if (order == n) {
-        if (!scratch.take(roots, 2 * n * int64_t(element))) return no_memory;
-        if (roots) fill_roots(roots, 2 * n);
-        base = roots;
-    }
-    Cx<T>* const chirp = plan.chirp;
-    Cx<T>* const filter = plan.filter;
-    if (chirp)
+    Cx<T>* work;
+    if (!scratch.take(work, apart * int64_t(element) + inner.work_size)) return no_memory;
+    Cx<T>* const filter = apart ? work : plan.filter;
+    if (Cx<T>* const chirp = plan.chirp) {
+        if (order == n) {  // the chirp needs the roots of order 2 n
+            fill_roots(filter, 2 * n);
+            base = filter;
+        }
         for (int k = 0, square = 0; k < n; k++) {
             chirp[k] = base[square];
             if ((square += 2 * k + 1) >= 2 * n) square -= 2 * n;
         }
-    scratch.give_back(roots);
-
-    Cx<T>* work;
-    if (!scratch.take(work, inner.work_size)) return no_memory;
-    if (chirp) {
         std::fill(filter, filter + length, Cx<T>(0));
         for (int k = 0; k < n; k++) filter[k] = filter[k ? length - k : 0] = conj(chirp[k]);
-        status = transform<T, forward>(inner, filter, filter, length, work, 1 / T(length));
+        status = transform<T, forward>(inner, filter, filter, length, work + apart, 1 / T(length));
+        if (apart) std::copy(filter, filter + kept, plan.filter);
     }
     scratch.give_back(work);
     return status;

@@ -54,7 +54,7 @@ template <class T> struct DftCtx {
     T* recombination;
     T* inverse_recombination;
     Cx<T>* chirp;
-    Cx<T>* filter;
+    Cx<T>* filter;  // the first half of its spectrum; the other is the same backwards
     FftSpec<T>* fft;  // of a power of two
     DftCtx* convolution;
     int is_factored;  // the levels are valid
@@ -71,6 +71,15 @@ template <class T> constexpr int kind_id(DftKind kind)
     return kind == DftKind::out_of_order ? (d ? 0x434D414B : 0x434D414A) : (d ? 16 : 13) + int(kind);
 }
 
+// The largest prime factor with passes of its own, and what is left of n without those that have some.
+constexpr int largest_butterfly = 13;
+constexpr int beside_butterflies(int n)
+{
+    for (const int p : {2, 3, 5, 7, 11, largest_butterfly})
+        while (n % p == 0) n /= p;
+    return n;
+}
+
 // Where the methods change over. Single precision affords fewer roundings and fits more into the cache.
 template <class T> struct DftLimits {
     static constexpr bool d = sizeof(T) == 8;
@@ -83,6 +92,13 @@ template <class T> struct DftLimits {
     static constexpr int convolved = factored / 2;
 };
 
+// Callers outside know the drivers of the passes by name, for all lengths with small factors: also for those that have a
+// faster method now.
+template <class T> bool has_replaced_passes(const DftCtx<T>& plan)
+{
+    return plan.method == Method::codelet || plan.method == Method::two_stages || plan.method == Method::convolution;
+}
+
 // Whether the transforms of level k are too long to go through each pass together.
 template <class T> bool is_depth_first(const DftCtx<T>& plan, int k)
 {
@@ -90,7 +106,7 @@ template <class T> bool is_depth_first(const DftCtx<T>& plan, int k)
     return k < plan.last_level && level.factor * level.columns > DftLimits<T>::depth_first;
 }
 
-// Complex transforms from this length on copy a few branches of their input together, see MixedRadix.
+// Long complex transforms copy so many branches of their input together, see MixedRadix.
 constexpr int packed_branches = 8;
 template <class T> bool packs_input(const DftCtx<T>& plan)
 {
@@ -135,6 +151,7 @@ void mixed_radix_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_r
 
 // Of an odd number of real values, to half of their spectrum and back.
 template <class T, int sign> void mixed_radix_real(const DftCtx<T>& plan, const T* src, T* dst, T* work);
+template <class T, int sign> void real_two_stages(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work);
 
 // Leaves the forward spectrum in digit-reversed order, and expects the inverse's so.
 template <class T, int sign> void out_of_order(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);

@@ -20,7 +20,7 @@ template <class T> TwiddleLayout twiddle_layout(int fact, int columns, bool one_
     constexpr int widest = d ? 2 : 4;
     if (one_by_one) return {1, 1, false};
     if (columns % widest == 0) return {widest, widest, false};
-    if (fact > 13 || (d && fact != 3)) return {1, 1, false};
+    if (fact > largest_butterfly || (d && fact != 3)) return {1, 1, false};
     return {2, d ? 2 : 1, columns % 2 == 1};
 }
 
@@ -29,7 +29,7 @@ template <class T>
 void fill_twiddles(Cx<T>* table, int fact, int columns, const int* column, TwiddleLayout layout, const Cx<T>* base,
     int step)
 {
-    const int first = fact > 13 ? 0 : 1;
+    const int first = fact > largest_butterfly ? 0 : 1;
     const int lanes = layout.lanes;
     auto out = (T*)table;
     int j = 0;
@@ -124,7 +124,7 @@ int build_levels(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemor
     int fact_of_direct = 1, largest = 0;
     const auto take_direct = [&](auto& record) {
         const int fact = record.factor;
-        if (fact <= 13 || fact % 2 == 0) return true;
+        if (fact <= largest_butterfly || fact % 2 == 0) return true;
         if (fact != fact_of_direct) {
             if (!tables.take(direct, direct_table_bytes<T>(fact))) return false;
             if (direct) fill_direct_table(direct, fact, base, order);
@@ -144,7 +144,7 @@ int build_levels(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemor
         if (!plan.is_out_of_order) {
             const TwiddleLayout layout = twiddle_layout<T>(fact, columns, plan.is_odd_real);
             if (twiddles) fill_twiddles(twiddles, fact, columns, nullptr, layout, base, stride * (order / n));
-            if (fact > 13) largest = std::max(largest, fact * layout.lanes);
+            if (fact > largest_butterfly) largest = std::max(largest, fact * layout.lanes);
         }
         run = fact * columns > depth_first ? 1 : run * fact;
     }

@@ -126,8 +126,7 @@ template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>
 {
     const auto& [fact, length, stride, run, direct, twiddles] = plan.levels[0];
     const int n = fact * length;
-    // Callers outside know this function for all lengths with small factors.
-    if (plan.method == Method::codelet || plan.method == Method::two_stages)
+    if (has_replaced_passes(plan))
         return (void)transform<T, sign>(plan, src, dst, n, work);
     const bool blocked = length % (16 / sizeof(T)) == 0;
     const bool in_place = src == dst;
@@ -144,6 +143,7 @@ template <class T, int sign>
 void mixed_radix_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work)
 {
     const auto& [fact, length, stride, run, direct, twiddles] = plan.levels[0];
+    if (has_replaced_passes(plan)) return (void)convolved_split<T, sign>(plan, re, im, dst_re, dst_im, work);
     Cx<T>* const scratch = aligned(work + fact * length);
     MixedRadix<T, sign>(plan, scratch).run(Separate<T>{re, im}, work);
 

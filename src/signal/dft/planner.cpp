@@ -4,7 +4,9 @@
 #include "signal/codelets/codelets.h"
 #include "signal/fft/fft.h"
 
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace zqr::signal {
 namespace {
@@ -77,15 +79,27 @@ template <class T> bool prefers_codelet(DftCtx<T>& plan, DftKind kind, int n)
     return sizeof(T) == 8 || (n != 49 && n != 55 && n != 63);
 }
 
-template <class T>
-int build_method(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch)
+// Whether a convolution takes less time than the sums for factors without a butterfly.
+template <class T> bool prefers_convolution(const DftCtx<T>& plan, int n)
 {
-    if (factorise(plan, n)) {
+    if (n % (16 / sizeof(T)) || plan.is_out_of_order) return false;  // without blocks, sums are faster
+    int terms = 0;
+    for (int k = 0; k <= plan.last_level + 1; k++)
+        if (plan.levels[k].factor > largest_butterfly) terms += plan.levels[k].factor;
+    const double length = convolution_length(n);
+    return 3 * length * std::log2(length) < double(n) * terms;
+}
+
+template <class T>
+int build_method(DftCtx<T>& plan, int n, Cx<T>*& base, int order, PlanMemory& tables, PlanMemory& scratch)
+{
+    const bool factored = factorise(plan, n);
+    if (factored && (tables.is_callers() || !prefers_convolution(plan, n))) {
         plan.method = plan.is_out_of_order ? Method::out_of_order : Method::mixed_radix;
         plan.is_factored = 1;
         return build_levels(plan, n, base, order, tables, scratch);
     }
-    if (n <= DftLimits<T>::direct) {
+    if (!factored && n <= DftLimits<T>::direct) {
         plan.method = Method::direct;
         if (!tables.take(plan.direct, direct_table_bytes<T>(n))) return no_memory;
         if (plan.direct) fill_direct_table(plan.direct, n, base, order);
@@ -93,6 +107,8 @@ int build_method(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemor
         return primitive_ok;
     }
     if (n >= DftLimits<T>::convolved) return bad_length;
+    plan.levels[0] = {n, 1, 1, 1, nullptr, nullptr};  // for those who take it for a plan with passes
+    if (order == n) scratch.give_back(std::exchange(base, nullptr));  // it makes roots of its own
     return build_convolution(plan, n, base, order, tables, scratch);
 }
 
@@ -140,17 +156,20 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
         if (by_codelet) {
             // It needs no memory, but keeps the sizes of the method whose place it takes: callers may know them.
             auto unread = PlanMemory::counted(), unread_scratch = PlanMemory::counted();
-            const int status = build_method<T>(plan, n, nullptr, len, unread, unread_scratch);
+            Cx<T>* no_roots = nullptr;
+            const int status = build_method(plan, n, no_roots, len, unread, unread_scratch);
             tables.skip(unread);
             scratch.skip(unread_scratch);
             plan.method = Method::codelet;
             return status;
         }
-        const bool two_stages = kind != DftKind::split && !plan.is_odd_real && !plan.is_out_of_order;
+        const bool two_stages = plan.is_odd_real ? !tables.is_callers() && beside_butterflies(n) > 1
+                                                 : kind != DftKind::split && !plan.is_out_of_order;
         if (const int f = two_stages ? second_factor<T>(n) : 0) {
             plan.method = Method::two_stages;
             plan.is_factored = 1;
-            return build_two_stages(plan, f, n / f, base, len, tables);
+            return plan.is_odd_real ? build_real_two_stages(plan, f, n / f, base, tables)
+                                    : build_two_stages(plan, f, n / f, base, len, tables);
         }
         return build_method(plan, n, base, len, tables, scratch);
     };
@@ -217,6 +236,11 @@ int get_size(int len, int flag, int hint, int* spec_size, int* init_size, int* b
     tables.take(counted, sizeof plan);
     if (const int status = build_plan(plan, kind, len, flag, hint, tables, scratch)) return status;
     const auto with_slack = [](int& size, int64_t bytes) { return set_buffer(size, bytes ? up64(bytes) + 64 : 0); };
+    // The buffer may serve a plan that was allocated.
+    auto unread = PlanMemory::counted_for_allocation(), unread_scratch = PlanMemory::counted_for_allocation();
+    DftCtx<T> allocated{};
+    if (const int status = build_plan(allocated, kind, len, flag, hint, unread, unread_scratch)) return status;
+    plan.work_size = std::max(plan.work_size, allocated.work_size);
     int status = with_slack(*spec_size, tables.bytes());
     if (!status) status = with_slack(*init_size, scratch.bytes());
     if (!status) status = with_slack(*buffer_size, plan.work_size);

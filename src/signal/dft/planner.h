@@ -14,8 +14,11 @@ public:
     static PlanMemory allocated() { return {Allocated, nullptr}; }
     static PlanMemory placed(void* start) { return {Placed, aligned((char*)start)}; }
     static PlanMemory counted() { return {Counted, nullptr}; }
+    static PlanMemory counted_for_allocation() { return {CountedForAllocation, nullptr}; }
 
     bool missing() const { return use == Placed && !start; }
+    // Callers may know how much memory their plans take: faster methods that take more are for allocated ones.
+    bool is_callers() const { return use == Placed || use == Counted; }
     int64_t bytes() const { return up64(used); }
     char* end() const { return start + used; }
 
@@ -40,7 +43,7 @@ public:
     }
 
 private:
-    enum Use { Allocated, Placed, Counted };
+    enum Use { Allocated, Placed, Counted, CountedForAllocation };
     PlanMemory(Use use, char* start) : use(use), start(start) {}
 
     Use use;
@@ -63,7 +66,11 @@ template <class T> int second_factor(int n);
 template <class T>
 int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, int order, PlanMemory& tables);
 
-// The part of a plan that computes a transform of length n as a convolution.
+// The same for an odd number of real values. `base` holds as many roots.
+template <class T> int build_real_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, PlanMemory& tables);
+
+// The part of a plan that computes a transform of length n as a convolution, of a longer one.
+int convolution_length(int n);
 template <class T>
 int build_convolution(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);
 

@@ -32,6 +32,7 @@ template <class T, int sign> int transform_odd(const DftCtx<T>& plan, const T* s
     const int n = plan.length;
     switch (plan.method) {
     case Method::codelet: transform_as_complex<T, sign>(src, dst, n); break;
+    case Method::two_stages: real_two_stages<T, sign>(plan, src, dst, work); break;
     case Method::mixed_radix: mixed_radix_real<T, sign>(plan, src, dst, (T*)work); break;
     case Method::convolution:
         return sign == forward ? convolved_real(plan, src, dst, work) : convolved_real_inverse(plan, src, dst, work);

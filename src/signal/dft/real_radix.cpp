@@ -299,6 +299,7 @@ template <class T, int sign> struct RealMixedRadix {
 
 template <class T, int sign> void mixed_radix_real(const DftCtx<T>& plan, const T* src, T* dst, T* work)
 {
+    if (has_replaced_passes(plan)) return real_two_stages<T, sign>(plan, src, dst, (Cx<T>*)work);
     const int n = plan.levels[0].factor * plan.levels[0].columns;
     RealMixedRadix<T, sign>{plan, work + 2 * n}.run(0, src, dst, work);
 }

@@ -19,11 +19,9 @@ template <class T> int table_size(int f, int m) { return 2 * (m + m % columns<T>
 template <class T> int second_factor(int n)
 {
     if (n <= longest_codelet) return 0;
-    int rest = n;
-    for (int p : {2, 3, 5, 7, 11, 13}) while (rest % p == 0) rest /= p;
     const int f = column_factor(n);
     // Single precision takes an odd last column twice: for small factors, passes are faster then.
-    return f && sizeof(T) == 4 && rest == 1 && n / f % 2 ? 0 : f;
+    return f && sizeof(T) == 4 && beside_butterflies(n) == 1 && n / f % 2 ? 0 : f;
 }
 
 template <class T> int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, int order, PlanMemory& tables)

@@ -1,8 +1,8 @@
 // The trigonometric sums behind a transform of any short length N, with real factors only:
 //     analyse<N>(x, c, s)       c[k] = sum of x[n] cos(2 pi n k / N), 0 <= k <= N / 2; s[k] of the sines, 0 < k < N / 2
 //     synthesise<N>(c, s, x)    x[n] = sum over these k of c[k] cos(2 pi n k / N) + s[k] sin(2 pi n k / N)
-// On complex lanes they are faster than the butterflies of butterfly.h from length 18 on; last bits differ. On reals,
-// analyse is the real transform and synthesise its inverse. Lanes need +, -, and products with an Element.
+// Codelets and short real transforms are made of them, the fixed-length kernels and the passes of butterfly.h; last bits
+// differ. Lanes need +, -, and products with an Element.
 #pragma once
 
 #include "signal/gen/butterfly.h"
