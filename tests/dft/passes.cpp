@@ -20,6 +20,8 @@ struct Share {
 
 extern "C" {
 int zqr_dft_r7v_z2_c_dft(Z*, const int*, const int*, const int*, DimensionKernel, DftNode*, int*, void*);
+int zqr_dft_r7v_z2_c_out_dft(const Z*, Z*, const int*, const int*, const int*, const int*, const int*, DimensionKernel,
+                             DftNode*, int*, void*);
 int zqr_dft_r7v_z2_r_dft(Z*, const int*, const int*, const int*, DimensionKernel, DftNode*, int*, void*);
 int zqr_dft_r7v_ddz2_c_out_dft(const double*, Z*, const int*, const int*, const int*, const int*, const int*,
                                DimensionKernel, DftNode*, int*, void*);
@@ -33,6 +35,8 @@ int zqr_dft_r7v_zzd2_nd_out_par(const Z*, double*, const Share*, DimensionKernel
 int zqr_dft_r7v_zzd1_nd_out_par(const Z*, Z*, const Share*, const int*, DftNode*, DimensionKernel, DftNode*, void*);
 int zqr_dft_r7v_z2_nd_par(Z*, const Share*, DimensionKernel, DimensionKernel, DftNode*, void*);
 int zqr_dft_r7v_z1_nd_par(Z*, const Share*, const int*, DftNode*, DimensionKernel, DftNode*, void*);
+int zqr_dft_r7v_z2_nd_out_par(const Z*, Z*, const Share*, DimensionKernel, DimensionKernel, DftNode*, void*);
+int zqr_dft_r7v_z1_nd_out_par(Z*, const Share*, const int*, DftNode*, DimensionKernel, DftNode*, void*);
 
 void zqr_dft_r7v_gather_s_s(int, int, float*, int, const float*, int, int);
 void zqr_dft_r7v_scatter_d_d(int, int, const double*, int, double*, int, int);
@@ -90,6 +94,17 @@ TEST(Passes, Lines)
     zqr_dft_r7v_z2_c_dft(x.data(), &dist, &stride, &none, add_one<Z>, &first, &status, nullptr);
     EXPECT_EQ(status, 0);
     EXPECT_EQ(sum(x), 57);
+
+    // From lines of their own to interleaved ones.
+    std::vector<Z> y(60, Z(0)), expected = y;
+    std::iota(x.begin(), x.end(), 0);
+    const int lines = 4, apart = 7;
+    for (int line = 0; line < lines; line++)
+        for (int i = 0; i < first.length; i++) expected[line + i * apart] = Z(line * apart + i + 1);
+    zqr_dft_r7v_z2_c_out_dft(x.data(), y.data(), &dist, &apart, &apart, &dist, &lines, add_one<Z>, &first, &status,
+                             nullptr);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(y, expected);
 }
 
 // An odd real line of n numbers has a spectrum of n + 1, an even one of n + 2: nothing beyond them may change.
@@ -212,6 +227,24 @@ TEST(Passes, ArraysInShares)
         for (Share s : {Share{0, 1}, Share{1, positions - 1}})
             zqr_dft_r7v_z1_nd_par(x.data(), &s, &k, d, add_one<Z>, &d[k], nullptr);
         EXPECT_EQ(x, std::vector<Z>(total, Z(3 + k)));
+    }
+
+    // The same into every other place of a second array.
+    for (DftNode& dimension : d) dimension.out_stride *= 2;
+    std::vector<Z> y(2 * total, Z(0)), expected = y;
+    const auto expect = [&](int value) {
+        for (int i = 0; i < total; i++) expected[2 * i] = Z(value);
+        EXPECT_EQ(y, expected);
+    };
+    budget = 1000;
+    for (Share s : {Share{0, 3}, Share{3, 7}})
+        EXPECT_EQ(zqr_dft_r7v_z2_nd_out_par(x.data(), y.data(), &s, add_one<Z>, add_one<Z>, d, nullptr), 0);
+    EXPECT_EQ(x, std::vector<Z>(total, Z(6)));
+    expect(8);
+    for (int k = 2; k < 4; k++) {
+        for (Share s : {Share{0, 1}, Share{1, total / n[k] / n[0] - 1}})
+            zqr_dft_r7v_z1_nd_out_par(y.data(), &s, &k, d, add_one<Z>, &d[k], nullptr);
+        expect(7 + k);
     }
 }
 
