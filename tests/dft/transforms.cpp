@@ -316,6 +316,7 @@ const Case cases[] = {
     {{60}, 2201},                           // more than fits into the cache
     // Planes and more
     {{1, 64}}, {{64, 1}}, {{2, 3}}, {{16, 8}}, {{40, 36}}, {{5, 33}, 3}, {{33, 20}, 2, spaced, spaced},
+    {{1, 9}, 3, spaced, interleaved},
     {{20, 33}, 2, spaced, dense}, {{12, 18}, 7, interleaved, interleaved}, {{18, 12}, 7, interleaved, spaced},
     {{18, 12}, 1, dense, turned}, {{9, 17}, 2, turned, dense},
     {{100, 17}}, {{72, 9}, 2},  // long columns, one more than a block

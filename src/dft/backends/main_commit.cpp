@@ -145,7 +145,8 @@ template <bool wide> int plan_real(DftNode* d, DftNode* head)
     d->kernel_kind = 1;
     if (d != head) {
         const int status = plan_complex_for_real<wide>(&d, head);
-        if (status || complex_spectrum) return status;
+        const bool real_column = head->work_rank == 2 && head->length == 1;  // see real_drivers.cpp
+        if (status || (complex_spectrum && !real_column)) return status;
     }
 
     const int order = spectrum_format(head) - DFTI_CCS_FORMAT;

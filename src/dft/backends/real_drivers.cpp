@@ -83,10 +83,30 @@ bool lines_coincide(const Side& reals, const Side& spectrum, int rank, int count
     return all && (count == 1 || reals.dist == 2 * spectrum.dist);
 }
 
+// A plane whose rows are single values is a line of reals, its column, but keeps all of the spectrum.
+template <class T> DftNode* only_column(const DftNode* node, int rank)
+{
+    DftNode* const column = node->next_dimension;
+    return rank == 2 && node->length == 1 && column->kernels[real_kind<T>][0] ? column : nullptr;
+}
+Side column_of(const Side& plane) { return {{plane.stride[1]}, plane.dist}; }
+
 template <class T>
 int forward_arrays(DftNode* node, int rank, const T* in, const Side& from, Cx<T>* out, const Side& to, int count,
                    void* work)
 {
+    if (DftNode* const column = only_column<T>(node, rank)) {
+        const int status = forward_arrays(column, 1, in, column_of(from), out, column_of(to), count, work);
+        const int n = column->length, step = to.stride[1];
+        const T scale = commit_scale<T, false>(node);
+        for (int t = 0; t < count && !status; t++, out += to.dist)
+            for (int k = 0; 2 * k <= n; k++) {
+                Cx<T>& y = out[k * step];
+                y = {y.re * scale, y.im * scale};
+                if (k && 2 * k < n) out[(n - k) * step] = conj(y);
+            }
+        return status;
+    }
     return pass(node, rank, in, node->length, from, out, half_length(node), to, count, node->kernels[real_kind<T>][0],
                 complex_forward<T>, work);
 }
@@ -98,6 +118,27 @@ int backward_lines(DftNode* node, int rank, const Cx<T>* in, const Side& from, T
 {
     return pass(node, rank, in, half_length(node), from, out, node->length, to, count, backward_from_ccs<T>, no_kernels,
                 work);
+}
+
+// Of a spectrum that is not one of reals, the part that is.
+template <class T>
+int backward_column(DftNode* node, DftNode* column, const Cx<T>* in, const Side& from, T* out, const Side& to,
+                    int count, int at_once, void* work)
+{
+    const int n = column->length, half = half_length(column), step = from.stride[1];
+    const Scratch<Cx<T>> copy(uint64_t(half) * at_once);
+    if (!copy) return DFTI_MEMORY_ERROR;
+    const T scale = commit_scale<T, true>(node) / 2;
+    int status = 0;
+    for (int t = 0; t < count && !status; t += at_once, out += at_once * to.dist) {
+        for (Cx<T>* y = copy; y < copy + half * at_once; y += half, in += from.dist)
+            for (int k = 0; k < half; k++) {
+                const Cx<T> sum = in[k * step] + conj(in[(k ? n - k : 0) * step]);
+                y[k] = {sum.re * scale, sum.im * scale};
+            }
+        status = backward_lines(column, 1, +copy, {{1}, half}, out, column_of(to), at_once, work);
+    }
+    return status;
 }
 
 // The other dimensions go into a copy of as many arrays at once.
@@ -247,6 +288,8 @@ template <class T> int transform_real_back(DftNode* node, const Cx<T>* in, T* ou
     const Side from = Side::spectrum(node, true), to = Side::reals(node, true);
     const bool in_place = node->placement == DFTI_INPLACE;
     const bool line_by_line = in_place ? (void*)in == out && lines_coincide(to, from, rank, count) : rank == 1;
+    if (DftNode* const column = only_column<T>(node, rank))
+        return backward_column(node, column, in, from, out, to, count, in_place && !line_by_line ? count : 1, work);
     if (!line_by_line) {
         const bool arrays_interleave = in_place || abs(from.dist) < abs(from.stride[0]);
         return backward_arrays(node, rank, in, from, out, to, count, arrays_interleave ? count : 1, work);
