@@ -21,7 +21,7 @@ BENCH(signal_vector)
             [=] { zqr_dft_r7v_rvosMul_32fc((zqr_32fc*)x.get(), (zqr_32fc*)y.get(), (zqr_32fc*)z.get(), n); });
     }
 
-    const int n = 4096, sorted = 100000;
+    const int n = 4096;
     const auto x = bench::numbers<double>(n), y = bench::numbers<double>(n), z = bench::numbers<double>(n);
     for (const int factor : {0, 5, -3}) {
         row("Mul_16s_Sfs 4096, factor " + std::to_string(factor), 6e0 * n, "copy 32K",
@@ -29,7 +29,9 @@ BENCH(signal_vector)
         row("Mul_32s_Sfs 4096, factor " + std::to_string(factor), 12e0 * n, "copy 32K",
             [=] { zqr_dft_r7v_rvosMul_32s_Sfs((int*)x.get(), (int*)y.get(), (int*)z.get(), n, factor); });
     }
-    const auto keys = bench::numbers<float>(sorted), buffer = bench::numbers<float>(sorted);
-    row("SortRadixAscend_32f 100000", 32e0 * sorted, "copy",  // counted once, moved three times
-        [=] { zqr_dft_r7v_rvosSortRadixAscend_32f_I(keys.get(), buffer.get(), sorted); });
+    for (const int sorted : {5, 1000, 100000}) {
+        const auto keys = bench::numbers<float>(sorted), buffer = bench::numbers<float>(sorted);
+        row("SortRadixAscend_32f " + std::to_string(sorted), 32e0 * sorted, "copy",  // counted once, moved three times
+            [=] { zqr_dft_r7v_rvosSortRadixAscend_32f_I(keys.get(), buffer.get(), sorted); });
+    }
 }

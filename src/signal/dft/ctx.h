@@ -92,8 +92,8 @@ template <class T> struct DftLimits {
     static constexpr int convolved = factored / 2;
 };
 
-// Callers outside know the drivers of the passes by name, for all lengths with small factors: also for those that have a
-// faster method now.
+// Callers outside know the drivers of the passes by name, for all lengths with small factors: also for those that have
+// a faster method now.
 template <class T> bool has_replaced_passes(const DftCtx<T>& plan)
 {
     return plan.method == Method::codelet || plan.method == Method::two_stages || plan.method == Method::convolution;

@@ -1,5 +1,5 @@
-// Radix sort: one pass counts all digits of the keys, then a stable pass per digit moves them. Counters take longer than
-// short arrays, whose keys are inserted one after the other.
+// Radix sort: one pass counts all digits of the keys, then a stable pass per digit moves them. The counters alone would
+// take longer than short arrays, whose keys are inserted one after the other.
 #include "signal/gen/lanes.h"
 #include "signal/vector/forms.h"
 #include <algorithm>
