@@ -126,8 +126,7 @@ template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>
 {
     const auto& [fact, length, stride, run, direct, twiddles] = plan.levels[0];
     const int n = fact * length;
-    if (has_replaced_passes(plan))
-        return (void)transform<T, sign>(plan, src, dst, n, work);
+    if (has_replaced_passes(plan)) return (void)transform<T, sign>(plan, src, dst, n, work);
     const bool blocked = length % (16 / sizeof(T)) == 0;
     const bool in_place = src == dst;
     Cx<T>* const data = in_place ? work : dst;

@@ -79,7 +79,8 @@ template <class T> bool prefers_codelet(DftCtx<T>& plan, DftKind kind, int n)
     return sizeof(T) == 8 || (n != 49 && n != 55 && n != 63);
 }
 
-// Whether a convolution takes less time than the sums for factors without a butterfly.
+// Whether a convolution takes less time than the sums for factors without a butterfly: measured, three of their terms
+// for each doubling of its length.
 template <class T> bool prefers_convolution(const DftCtx<T>& plan, int n)
 {
     if (n % (16 / sizeof(T)) || plan.is_out_of_order) return false;  // without blocks, sums are faster

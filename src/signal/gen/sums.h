@@ -1,8 +1,8 @@
 // The trigonometric sums behind a transform of any short length N, with real factors only:
 //     analyse<N>(x, c, s)       c[k] = sum of x[n] cos(2 pi n k / N), 0 <= k <= N / 2; s[k] of the sines, 0 < k < N / 2
 //     synthesise<N>(c, s, x)    x[n] = sum over these k of c[k] cos(2 pi n k / N) + s[k] sin(2 pi n k / N)
-// Codelets and short real transforms are made of them; fixed-length kernels and passes of the butterflies in butterfly.h,
-// whose last bits differ. Lanes need +, -, and products with an Element.
+// Codelets and short real transforms are made of them. Kernels and passes use butterfly.h; last bits differ. Lanes need
+// +, -, and products with an Element.
 #pragma once
 
 #include "signal/gen/butterfly.h"
