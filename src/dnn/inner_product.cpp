@@ -11,31 +11,19 @@ template <class T> struct InnerProduct : WeightLayer {
     int run(void** resources);
 };
 
-// Images, filters of one output and results are columns of matrices.
 template <class T> int InnerProduct<T>::run(void** resources)
 {
-    const auto at = [=](unsigned slot) { return (T*)resources[slot]; };
-    const T* const filter = at(DNN_FILTER);
-    const int n = images, in = inputs, out = outputs;
-    switch (kind - inner_product) {
-    case backward_data:
-        product("N", "N", in, n, out, filter, in, at(DNN_DIFF_DST), out, T(0), at(DNN_DIFF_SRC), in);
-        break;
-    case backward_filter:
-        product("N", "T", in, out, n, at(DNN_SRC), in, at(DNN_DIFF_DST), out, T(0), at(DNN_DIFF_FILTER), in);
-        break;
-    case backward_bias:
-        bias_gradient(images, outputs, 1, at(DNN_DIFF_DST), at(DNN_DIFF_BIAS));
-        break;
-    default:
-        product("T", "N", out, n, in, filter, in, at(DNN_SRC), in, T(0), at(DNN_DST), out);
-        if (kind == inner_product + forward_bias) share<T>(images, [=](unsigned begin, unsigned end, unsigned) {
-            for (unsigned i = begin; i < end; i++) {
-                T* const y = at(DNN_DST) + i * out;
-                for (int k = 0; k < out; k++) y[k] += at(DNN_BIAS)[k];
-            }
-        });
-    }
+    const auto at = [=, this](unsigned slot, unsigned gradient) {
+        return (T*)resources[needs & bit(slot) ? slot : gradient];
+    };
+    const auto direction = Direction(kind - inner_product);
+    T *const x = at(DNN_SRC, DNN_DIFF_SRC), *const y = at(DNN_DST, DNN_DIFF_DST);
+    T* const b = at(DNN_BIAS, DNN_DIFF_BIAS);
+    if (direction == backward_bias) bias_gradient(images, outputs, 1, y, b);
+    else weigh(direction, images, inputs, outputs, x, inputs, y, outputs, at(DNN_FILTER, DNN_DIFF_FILTER));
+    if (direction == forward_bias) share<T>(images, [=, this](unsigned begin, unsigned end, unsigned) {
+        add_bias(end - begin, outputs, y + begin * outputs, b);
+    });
     return DNN_SUCCESS;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "blas/level1/level1.h"
+#include "common/memory.h"
 #include "dnn/layout.h"
 #include "zqr/blas.h"
 
@@ -46,18 +47,70 @@ void product(const char* transa, const char* transb, int m, int n, int k, const 
     else zqr_blas_dgemm(transa, transb, &m, &n, &k, &one, a, &lda, b, &ldb, &beta, c, &ldc);
 }
 
+// Products of few rows or columns may add all their terms one by one. So many lose no digits yet.
+constexpr int summed_by_products = 4096;
+
+// Layers in which each output is a weighted sum of a whole image. Images, filters of one output and results are columns
+// of matrices.
+template <class T>
+void weigh(Direction direction, int images, int in, int out, T* x, int ldx, T* y, int ldy, T* w)
+{
+    if (direction == backward_data) product("N", "N", in, images, out, w, in, y, ldy, T(0), x, ldx);
+    else if (direction != backward_filter) product("T", "N", out, images, in, w, in, x, ldx, T(0), y, ldy);
+    else {
+        const bool in_parts = images > summed_by_products && std::min(in, out) < 4;
+        const Work<T> part(in_parts ? in * out : 0);
+        const int some = in_parts && part ? summed_by_products : images;
+        product("N", "T", in, out, some, x, ldx, y, ldy, T(0), w, in);
+        for (int i = some; i < images; i += some) {
+            const int more = std::min(some, images - i);
+            product("N", "T", in, out, more, x + i * ldx, ldx, y + i * ldy, ldy, T(0), (T*)part, in);
+            for (int k = 0; k < in * out; k++) w[k] += part[k];
+        }
+    }
+}
+template <class T> void add_bias(unsigned images, int out, T* y, const T* b)
+{
+    for (; images-- > 0; y += out) {
+        for (int k = 0; k < out; k++) y[k] += b[k];
+    }
+}
+
+// One float that adds up a large picture or batch loses half its digits: it takes so many numbers at most, and double
+// precision the sums of those.
+constexpr unsigned summed_at_once = 256;
+
+template <class T> ZQR_INLINE T sum(const T* x, unsigned n)
+{
+    for (double total = 0;; x += summed_at_once, n -= summed_at_once) {
+        Pack<T> some = {};
+        sweep<T>(std::min(n, summed_at_once), 0, [&](auto at) { some += at.load(x); }, some);
+        total += some.first();
+        if (n <= summed_at_once) return total;
+    }
+}
+
 // Each bias has a part in every element of its channel's planes.
 template <class T> void bias_gradient(unsigned images, unsigned channels, unsigned plane, const T* dy, T* db)
 {
+    constexpr unsigned side_by_side = 64;
     share<T>(channels, [=](unsigned begin, unsigned end, unsigned) {
-        std::fill(db + begin, db + end, T(0));
-        for (unsigned i = 0; i < images; i++) {
-            for (unsigned c = begin; c < end; c++) {
-                const T* p = dy + (i * channels + c) * plane;
-                Pack<T> sum = {};
-                sweep<T>(plane, 0, [&](auto at) { sum += at.load(p); }, sum);
-                db[c] += sum.first();
+        for (unsigned width; begin < end; begin += width) {
+            width = std::min(end - begin, side_by_side);
+            double total[side_by_side] = {};
+            for (unsigned first = 0; first < images; first += summed_at_once) {
+                T some[side_by_side] = {};
+                for (unsigned i = first; i < std::min(first + summed_at_once, images); i++) {
+                    const T* const x = dy + (i * channels + begin) * plane;
+                    const auto add = [&](auto part) {
+                        for (unsigned c = 0; c < width; c++) some[c] += part(c);
+                    };
+                    if (plane == 1) add([=](unsigned c) { return x[c]; });
+                    else add([=](unsigned c) { return sum(x + c * plane, plane); });
+                }
+                for (unsigned c = 0; c < width; c++) total[c] += some[c];
             }
+            std::copy(total, total + width, db + begin);
         }
     });
 }
