@@ -66,6 +66,18 @@ void convolutions(int size, int inputs, int outputs, int window, int step)
     with("to filter ", zqr_dnn_r7v_ConvolutionCreateBackwardFilter_F32);
 }
 
+// Outputs as large as the images. The sizes of the filter end with the groups.
+void shape(const char* name, const unsigned (&images)[4], const unsigned (&filter)[5])
+{
+    const unsigned out[] = {images[0], images[1], filter[3] * filter[4], images[3]}, steps[] = {1, 1};
+    const int padding[] = {-int(filter[0] / 2), -int(filter[1] / 2)};
+    double work = 2.0 * images[0] * images[1] * images[3];
+    for (unsigned size : filter) work *= size;
+    const auto l = layer(zqr_dnn_r7v_GroupsConvolutionCreateForward_F32, DNN_CONVOLUTION, filter[4], 4, images, out,
+                         filter, steps, padding, DNN_LEADING_OFFSETS);
+    bench::row(name, work, "single", [=] { run(l); });
+}
+
 // Handwritten digits of 28 by 28 points.
 void classifier(unsigned images)
 {
@@ -100,6 +112,9 @@ BENCH(dnn)
     convolutions(224, 3, 64, 7, 2);
     convolutions(56, 64, 64, 3, 1);
     convolutions(14, 256, 256, 3, 1);
+    shape("a filter for each channel", {56, 56, 64, 4}, {3, 3, 1, 1, 64});
+    shape("one pixel wide", {1, 1000, 64, 4}, {1, 9, 64, 64, 1});
+    shape("1568 images of one pixel", {1, 1, 512, 1568}, {1, 1, 512, 512, 1});
     for (unsigned images : {1, 64}) classifier(images);
 
     // The work of the others is what they read and write.

@@ -41,7 +41,9 @@ int create(DnnPrimitive** out, Direction direction, unsigned groups, const unsig
     }
     c->images = destination[3], c->groups = groups, c->inputs = filter[2], c->outputs = filter[3];
     c->width = width, c->height = height;
-    if (use_products(c)) use_definition(c);
+    // Where images are one pixel wide, their columns are rows, and long rows are quick.
+    if (width.in == 1 && width.out == 1 && width.filter == 1 && !width.first) std::swap(c->width, c->height);
+    if (use_batches(c) && use_planes(c) && use_products(c)) use_definition(c);
     *out = c;
     return DNN_SUCCESS;
 }

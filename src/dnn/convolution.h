@@ -18,6 +18,8 @@ struct Side {
         const int room = in - 1 - first - k;
         return room < 0 ? 0 : std::min(room / step + 1, out);
     }
+    // The same with some of the outputs.
+    Side part(int from, int to) const { return {in, to - from, filter, step, first + from * step}; }
 };
 
 template <class T> struct Convolution : WeightLayer {
@@ -27,9 +29,9 @@ template <class T> struct Convolution : WeightLayer {
     // The backend that took the primitive: the buffers are those of source, destination, filter and bias.
     int (*compute)(Convolution*, T* x, T* y, T* w, T* b);
 
-    // Work memory of the products: for each thread some output rows with all their inputs, then the partial gradients
-    // of all members but the first that share the images of a filter.
-    unsigned threads, rows, members;
+    // What a thread works on at once: some rows of outputs, or some columns of one, or `together` small images. Then
+    // follow the threads that share the images of a filter, and the partial gradients of all of them but the first.
+    unsigned threads, rows, columns, together, members;
     T *memory, *buffer, *partial;
 
     int run(void** resources)
@@ -46,10 +48,20 @@ template <class T> struct Convolution : WeightLayer {
     unsigned plane_in() const { return unsigned(width.in) * height.in; }
     unsigned plane_out() const { return unsigned(width.out) * height.out; }
     int taps() const { return inputs * width.filter * height.filter; }  // of one output
-    int strips() const { return (height.out + rows - 1) / rows; }
 };
 
-// Both bind `compute`. The first refuses gradients of biases, and what it finds no memory for.
+constexpr uint64_t most_bytes = 1 << 30;  // of work memory
+
+template <class T> int release(DnnPrimitive* p)
+{
+    zqr_serv_free(static_cast<Convolution<T>*>(p)->memory);
+    return DNN_SUCCESS;
+}
+
+// Each binds `compute` or refuses. The last takes everything, the others no gradients of biases, nor what they find no
+// memory for.
+template <class T> int use_batches(Convolution<T>*);   // windows as large as the image
+template <class T> int use_planes(Convolution<T>*);    // groups of one channel
 template <class T> int use_products(Convolution<T>*);
 template <class T> int use_definition(Convolution<T>*);
 

@@ -1,99 +1,94 @@
-// Convolutions as products of matrices. For some output rows at a time, the inputs that each output sees are laid out
-// in a matrix with a line of outputs for each tap of the filter: two megabytes do, where all rows might take hundreds.
-#include "dnn/convolution.h"
-#include "dnn/steps.h"
+// Convolutions as products of matrices. For some outputs at a time, the inputs that each of them sees are laid out in a
+// matrix with a line of outputs for each tap of the filter: two megabytes do, where all outputs might take hundreds.
+#include "dnn/convolution_lines.h"
 
 namespace zqr::dnn {
 namespace {
 
-constexpr uint64_t strip_bytes = 1 << 21, most_bytes = 1 << 30;
+constexpr uint64_t strip_bytes = 1 << 21;
+constexpr unsigned few_pixels = 100, enough_pixels = 512;  // of an image, and of a product
 
-// A filter of one tap that meets each input once needs no such matrix: the image is one.
-template <class T> bool is_plain(const Convolution<T>& c)
-{
-    const auto plain = [](const Side& s) { return s.filter == 1 && s.step == 1 && !s.first && s.in == s.out; };
-    return plain(c.width) && plain(c.height);
-}
-
-// Output rows of one group of one image, and the lines of the matrix for them.
+// Some outputs of one group: rows, or columns of one row, or several small images. They are a matrix with a column for
+// each channel, what they see is one with a column for each tap. An image that is such a matrix is taken as it lies.
 template <class T> struct Strip {
     const Convolution<T>& c;
-    unsigned image_and_group;
-    int begin, end;
-    T* line;
-    int length;  // from line to line
+    const unsigned image, images, group;
+    Side height, width;
+    int first;  // output of each image
+    int pixels;
+    T *const x, *const y;
+    T *seen, *made;
+    int seen_length, made_length;  // from column to column
 
-    Strip(const Convolution<T>& c, unsigned image_and_group, int strip, unsigned thread, T* x)
-        : c(c), image_and_group(image_and_group), begin(strip * c.rows),
-          end(std::min<int>(begin + c.rows, c.height.out))
+    Strip(const Convolution<T>& c, unsigned image, unsigned end, unsigned group, int strip, unsigned thread, T* x, T* y)
+        : c(c), image(image), images(std::min(end - image, c.together)), group(group), x(x), y(y)
     {
-        if (c.buffer) line = c.buffer + thread * size_t(c.rows) * c.width.out * c.taps(), length = pixels();
-        else line = inputs(x) + begin * c.width.in, length = c.plane_out();
-    }
-    int pixels() const { return (end - begin) * c.width.out; }
-    unsigned group() const { return image_and_group % c.groups; }
-    T* inputs(T* x) const { return x + image_and_group * c.inputs * c.plane_in(); }
-    T* outputs(T* y) const { return y + image_and_group * c.outputs * c.plane_out() + begin * c.width.out; }
+        const int across = strips(c.width, c.columns);
+        const auto part = [](const Side& s, unsigned strip, unsigned n) {
+            return s.part(strip * n, std::min<int>(strip * n + n, s.out));
+        };
+        height = part(c.height, strip / across, c.rows), width = part(c.width, strip % across, c.columns);
+        first = strip / across * c.rows * c.width.out + strip % across * c.columns;
+        pixels = images * plane();
 
-    void unfold(const T* x) const;  // fills the lines with the inputs
-    void fold(T* dx) const;         // adds the lines to the inputs
+        const size_t most = size_t(c.together) * c.rows * c.columns;
+        T* const own = c.buffer + thread * most * (c.taps() + (c.together > 1 ? c.outputs : 0));
+        if (c.buffer) seen = own, seen_length = pixels;
+        else seen = inputs(0) + first, seen_length = c.plane_out();
+        if (c.together > 1) made = own + most * c.taps(), made_length = pixels;
+        else made = outputs(0), made_length = c.plane_out();
+    }
+    static int strips(const Side& s, unsigned n) { return (s.out + n - 1) / n; }
+    static int strips(const Convolution<T>& c) { return strips(c.height, c.rows) * strips(c.width, c.columns); }
+
+    int plane() const { return height.out * width.out; }
+    T* inputs(unsigned i) const { return x + ((image + i) * c.groups + group) * c.inputs * c.plane_in(); }
+    T* outputs(unsigned i) const { return y + ((image + i) * c.groups + group) * c.outputs * c.plane_out() + first; }
+
+    void see() const
+    {
+        for (unsigned i = 0; c.buffer && i < images; i++)
+            unfold(inputs(i), c.inputs, height, width, seen + i * plane(), seen_length);
+    }
+    void return_seen() const
+    {
+        for (unsigned i = 0; c.buffer && i < images; i++) {
+            if (!first) std::fill_n(inputs(i), c.inputs * c.plane_in(), T(0));
+            fold(inputs(i), c.inputs, height, width, seen + i * plane(), seen_length);
+        }
+    }
+    void take_made() const
+    {
+        const Side row{plane(), plane(), 1, 1, 0}, one{1, 1, 1, 1, 0};
+        for (unsigned i = 0; c.together > 1 && i < images; i++)
+            unfold(outputs(i), c.outputs, one, row, made + i * plane(), made_length);
+    }
+    void give_made(const T* b) const
+    {
+        if (c.together == 1 && !b) return;
+        for (unsigned i = 0; i < images; i++) for (unsigned k = 0; k < c.outputs; k++) {
+            const T* const from = made + k * made_length + i * plane();
+            T* const to = outputs(i) + k * c.plane_out();
+            const Pack<T> bias = all(b ? b[group * c.outputs + k] : T(0));
+            sweep<T>(plane(), 0, [=](auto at) { at.store(to, at.load(from) + bias); });
+        }
+    }
 };
 
-template <class T> void Strip<T>::unfold(const T* x) const
-{
-    const Side w = c.width, h = c.height;
-    T* to = line;
-    with_step(w.step, [&](auto step) {
-        for (unsigned input = 0; input < c.inputs; input++, x += c.plane_in())
-        for (int k = 0; k < h.filter; k++) for (int l = 0; l < w.filter; l++) {
-            const int left = w.begin(l), right = std::max(left, w.end(l));
-            for (int i = begin; i < end; i++, to += w.out) {
-                const int row = h.input(i, k);
-                if (unsigned(row) >= unsigned(h.in)) {
-                    std::fill_n(to, w.out, T(0));
-                    continue;
-                }
-                const T* from = x + row * w.in + w.input(left, l);
-                std::fill(to, to + left, T(0));
-                sweep<T>(right - left, 0, [=, to = to + left](auto at) { at.store(to, load(at, from, step)); });
-                std::fill(to + right, to + w.out, T(0));
-            }
-        }
-    });
-}
-
-// Taps are taken backwards, so that each input gets its parts in the order of the outputs.
-template <class T> void Strip<T>::fold(T* dx) const
-{
-    const Side w = c.width, h = c.height;
-    with_step(w.step, [&](auto step) {
-        for (unsigned input = 0; input < c.inputs; input++, dx += c.plane_in())
-        for (int k = h.filter; k-- > 0;) for (int l = w.filter; l-- > 0;) {
-            const int left = w.begin(l), n = w.end(l) - left;
-            const T* from = line + ((input * h.filter + k) * w.filter + l) * length + left;
-            for (int i = std::max(begin, h.begin(k)); i < std::min(end, h.end(k)); i++) {
-                const T* const part = from + (i - begin) * w.out;
-                T* const to = dx + h.input(i, k) * w.in + w.input(left, l);
-                for (int j = 0; j < n; j++) to[j * step] += part[j];
-            }
-        }
-    });
-}
+template <class T> unsigned batches(const Convolution<T>& c) { return (c.images + c.together - 1) / c.together; }
 
 template <class T> int go_forward(Convolution<T>* p, T* x, T* y, T* w, T* b)
 {
     const Convolution<T>& c = *p;
-    const int strips = c.strips(), plane = c.plane_out(), taps = c.taps(), outputs = c.outputs;
-    share<T>(c.images * c.groups * strips, [&](unsigned begin, unsigned end, unsigned thread) {
+    const int strips = Strip<T>::strips(c), taps = c.taps(), outputs = c.outputs;
+    share<T>(batches(c) * c.groups * strips, [=, &c](unsigned begin, unsigned end, unsigned thread) {
         for (unsigned i = begin; i < end; i++) {
-            const Strip<T> s(c, i / strips, i % strips, thread, x);
-            const unsigned first = s.group() * outputs;
-            if (c.buffer) s.unfold(s.inputs(x));
-            T* const to = s.outputs(y);
-            product("N", "N", s.pixels(), outputs, taps, s.line, s.length, w + first * taps, taps, T(0), to, plane);
-            for (int k = 0; b && k < outputs; k++) {
-                for (int j = 0; j < s.pixels(); j++) to[k * plane + j] += b[first + k];
-            }
+            const unsigned group = i / strips % c.groups, image = i / strips / c.groups * c.together;
+            const Strip<T> s(c, image, c.images, group, i % strips, thread, x, y);
+            s.see();
+            product("N", "N", s.pixels, outputs, taps, s.seen, s.seen_length, w + group * outputs * taps, taps, T(0),
+                    s.made, s.made_length);
+            s.give_made(b);
         }
     }, c.threads);
     return DNN_SUCCESS;
@@ -102,16 +97,15 @@ template <class T> int go_forward(Convolution<T>* p, T* x, T* y, T* w, T* b)
 template <class T> int to_data(Convolution<T>* p, T* dx, T* dy, T* w, T*)
 {
     const Convolution<T>& c = *p;
-    const int taps = c.taps(), outputs = c.outputs;
-    share<T>(c.images * c.groups, [&](unsigned begin, unsigned end, unsigned thread) {
-        for (unsigned i = begin; i < end; i++) {
-            if (c.buffer) std::fill_n(dx + i * c.inputs * c.plane_in(), c.inputs * c.plane_in(), T(0));
-            for (int strip = 0; strip < c.strips(); strip++) {
-                const Strip<T> s(c, i, strip, thread, dx);
-                product("N", "T", s.pixels(), taps, outputs, s.outputs(dy), c.plane_out(),
-                        w + s.group() * outputs * taps, taps, T(0), s.line, s.length);
-                if (c.buffer) s.fold(s.inputs(dx));
-            }
+    const int strips = Strip<T>::strips(c), taps = c.taps(), outputs = c.outputs;
+    share<T>(batches(c) * c.groups, [=, &c](unsigned begin, unsigned end, unsigned thread) {
+        for (unsigned i = begin; i < end; i++) for (int strip = 0; strip < strips; strip++) {
+            const unsigned group = i % c.groups;
+            const Strip<T> s(c, i / c.groups * c.together, c.images, group, strip, thread, dx, dy);
+            s.take_made();
+            product("N", "T", s.pixels, taps, outputs, s.made, s.made_length, w + group * outputs * taps, taps, T(0),
+                    s.seen, s.seen_length);
+            s.return_seen();
         }
     }, c.threads);
     return DNN_SUCCESS;
@@ -120,21 +114,21 @@ template <class T> int to_data(Convolution<T>* p, T* dx, T* dy, T* w, T*)
 template <class T> int to_filter(Convolution<T>* p, T* x, T* dy, T* dw, T*)
 {
     const Convolution<T>& c = *p;
-    const int taps = c.taps(), outputs = c.outputs;
+    const int strips = Strip<T>::strips(c), taps = c.taps(), outputs = c.outputs;
     const unsigned of_group = outputs * taps, all = c.groups * of_group;
     // Several members share the images of a group when there are more threads than groups.
-    share<T>(c.groups * c.members, [&](unsigned begin, unsigned end, unsigned thread) {
+    share<T>(c.groups * c.members, [=, &c](unsigned begin, unsigned end, unsigned thread) {
         for (unsigned i = begin; i < end; i++) {
             const unsigned group = i / c.members, member = i % c.members;
             T* const sum = (member ? c.partial + (member - 1) * all : dw) + group * of_group;
             const Part images(c.images, c.members, member);
             T beta = 0;
-            for (unsigned image = images.begin; image < images.end; image++) {
-                for (int strip = 0; strip < c.strips(); strip++, beta = 1) {
-                    const Strip<T> s(c, image * c.groups + group, strip, thread, x);
-                    if (c.buffer) s.unfold(s.inputs(x));
-                    product("T", "N", taps, outputs, s.pixels(), s.line, s.length, s.outputs(dy), c.plane_out(), beta,
-                            sum, taps);
+            for (unsigned image = images.begin; image < images.end; image += c.together) {
+                for (int strip = 0; strip < strips; strip++, beta = 1) {
+                    const Strip<T> s(c, image, images.end, group, strip, thread, x, dy);
+                    s.see(), s.take_made();
+                    product("T", "N", taps, outputs, s.pixels, s.seen, s.seen_length, s.made, s.made_length, beta, sum,
+                            taps);
                 }
             }
             if (!beta) std::fill_n(sum, of_group, T(0));
@@ -149,10 +143,27 @@ template <class T> int to_filter(Convolution<T>* p, T* x, T* dy, T* dw, T*)
     return DNN_SUCCESS;
 }
 
-template <class T> int release(DnnPrimitive* p)
+// Cuts the outputs into strips of about the same size, or takes small images together.
+template <class T> void cut(Convolution<T>& c, bool plain)
 {
-    zqr_serv_free(static_cast<Convolution<T>*>(p)->memory);
-    return DNN_SUCCESS;
+    const unsigned pixels = c.plane_out();
+    const uint64_t column = sizeof(T) * uint64_t(c.taps());
+    const auto evenly = [](unsigned all, uint64_t most) {
+        const unsigned strips = most ? (all - 1) / most + 1 : all;
+        return (all - 1) / strips + 1;
+    };
+    const bool sums_pixels = c.direction() == backward_filter;
+    const uint64_t most = std::min<uint64_t>(strip_bytes / column, sums_pixels ? summed_by_products : ~0u);
+    c.columns = evenly(c.width.out, most);
+    c.rows = int(c.columns) < c.width.out ? 1 : evenly(c.height.out, most / c.columns);
+
+    // Images that need no copy gain by one only where the product takes much longer.
+    const bool worth_it = !plain || (!sums_pixels && std::min(c.inputs, c.outputs) >= 64);
+    c.together = 1;
+    if (pixels > few_pixels || !worth_it) return;
+    const uint64_t image = pixels * (column + sizeof(T) * c.outputs);
+    c.together = std::min<uint64_t>({enough_pixels / pixels, strip_bytes / image, c.images / c.threads});
+    c.together = std::max(c.together, 1u);
 }
 
 } // namespace
@@ -161,23 +172,26 @@ template <class T> int use_products(Convolution<T>* c)
 {
     const Direction direction = c->direction();
     if (direction == backward_bias) return DNN_NOT_IMPLEMENTED;
-    const uint64_t row = sizeof(T) * uint64_t(c->taps()) * c->width.out;
-    if (!row || !c->outputs) return DNN_ALLOCATION_FAILED;  // nothing to multiply
+    if (!c->taps() || !c->plane_out() || !c->outputs) return DNN_ALLOCATION_FAILED;  // nothing to multiply
+    // Where each output sees one input, the image is such a matrix already, and its rows count as a single one.
+    const auto alike = [](const Side& s) { return s.filter == 1 && s.step == 1 && !s.first && s.in == s.out; };
+    const bool plain = alike(c->width) && alike(c->height);
+    if (plain) c->width.in = c->width.out = c->plane_out(), c->height.in = c->height.out = 1;
     c->threads = threads<T>().count();
-    c->rows = std::clamp<uint64_t>(strip_bytes / row, 1, std::max(c->height.out, 1));
-    if (c->strips()) c->rows = (c->height.out - 1) / c->strips() + 1;  // all alike
+    cut(*c, plain);
     c->members = direction == backward_filter ? std::clamp(c->threads / c->groups, 1u, std::max(c->images, 1u)) : 1;
 
-    const uint64_t unfolded = is_plain(*c) ? 0 : c->threads * c->rows * row;
+    const uint64_t copied = (plain && c->together == 1 ? 0 : c->taps()) + (c->together == 1 ? 0 : c->outputs);
+    const uint64_t strips = sizeof(T) * c->threads * copied * c->together * c->rows * c->columns;
     const uint64_t partial = sizeof(T) * uint64_t(c->members - 1) * c->groups * c->outputs * c->taps();
-    if (unfolded + partial > most_bytes) return DNN_ALLOCATION_FAILED;
-    if (unfolded + partial) {
-        c->memory = (T*)zqr_serv_malloc(unfolded + partial, 64);
+    if (strips + partial > most_bytes) return DNN_ALLOCATION_FAILED;
+    if (strips + partial) {
+        c->memory = (T*)zqr_serv_malloc(strips + partial, 64);
         if (!c->memory) return DNN_ALLOCATION_FAILED;
         c->destructor = release<T>;
     }
-    c->buffer = unfolded ? c->memory : nullptr;
-    c->partial = c->memory + unfolded / sizeof(T);
+    c->buffer = strips ? c->memory : nullptr;
+    c->partial = c->memory + strips / sizeof(T);
     c->compute = direction == backward_data ? to_data<T> : direction == backward_filter ? to_filter<T> : go_forward<T>;
     return DNN_SUCCESS;
 }

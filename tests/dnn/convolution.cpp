@@ -22,10 +22,17 @@ const Geometry geometries[] = {
     {"cropped", {9, 7}, {5, 4}, {3, 2}, {1, 1}, {1, 2, 1, 0}, 1, 1, 1, 1},
     {"groups", {5, 5}, {3, 5}, {3, 1}, {1, 1}, {0, 0, 0, 0}, 2, 3, 4, 2},
     {"a channel for each group", {6, 6}, {6, 6}, {3, 3}, {1, 1}, {-1, -1, -1, -1}, 1, 1, 5, 5},
+    {"a channel for each group, in steps", {11, 9}, {6, 3}, {3, 4}, {2, 3}, {-1, -2, -1, -1}, 1, 1, 3, 2},
+    {"a channel for each group, steps beyond the window", {8, 7}, {3, 2}, {2, 1}, {3, 4}, {0, 1, 0, 1}, 1, 1, 2, 1},
+    {"one pixel wide", {1, 9}, {1, 5}, {1, 3}, {1, 2}, {0, -1, 0, -1}, 2, 3, 1, 2},
+    {"small images", {2, 2}, {2, 2}, {1, 1}, {1, 1}, {0, 0, 0, 0}, 64, 65, 1, 9},
+    {"whole images in groups", {3, 2}, {1, 1}, {3, 2}, {1, 1}, {0, 0, 0, 0}, 2, 3, 2, 5},
     {"no tap", {4, 3}, {5, 1}, {0, 3}, {1, 1}, {0, 0, 0, 0}, 2, 1, 1, 1},
     {"no output", {2, 4}, {0, 2}, {3, 3}, {1, 1}, {0, 0, 0, 0}, 2, 1, 1, 1},
     {"no image", {5, 5}, {3, 3}, {3, 3}, {1, 1}, {0, 0, 0, 0}, 2, 2, 1, 0},
     {"strips", {1500, 4}, {1500, 4}, {3, 3}, {1, 1}, {-1, -1, -1, -1}, 12, 1, 1, 1},
+    {"strips of one row", {5000, 2}, {5000, 2}, {3, 3}, {1, 1}, {-1, -1, -1, -1}, 12, 1, 1, 1},
+    {"strips of one channel", {5000, 5}, {5000, 5}, {3, 3}, {1, 1}, {-1, -1, -1, -1}, 1, 1, 1, 1},
 };
 
 template <class T> std::vector<T> small_integers(unsigned n)
@@ -138,6 +145,29 @@ TYPED_TEST(Convolution, InnerProductIsOneToo)
     nothing.resources[DNN_SRC] = nothing.resources[DNN_FILTER] = &nothing;
     nothing.set(DNN_DST, std::vector<T>(35, 9));
     EXPECT_EQ(nothing.run(DNN_DST), std::vector<T>(35));
+}
+
+// Equal numbers show best what a sum of many loses: their errors add up, too.
+TEST(SinglePrecision, LargeSumsKeepTheirDigits)
+{
+    using T = float;
+    const unsigned picture[] = {1000, 1000, 1, 1}, batch[] = {1, 200000}, one[] = {1, 1, 1, 1}, three[] = {3, 3, 1, 1};
+    const int none[] = {0, 0}, padding[] = {-1, -1};
+    const auto error = [](Layer<T>&& layer, unsigned result, unsigned terms) {
+        layer.set(DNN_DIFF_DST, std::vector<T>(terms, 0.1f));
+        if (result == DNN_DIFF_FILTER) layer.set(DNN_SRC, std::vector<T>(terms, 1));
+        const auto sums = layer.run(result);
+        return std::abs(sums[sums.size() / 2] / (terms * double(0.1f)) - 1);
+    };
+    const auto to_filter = [&](const unsigned* filter, const int* offsets) {
+        return error({DNN(ConvolutionCreateBackwardFilter), DNN_CONVOLUTION, 4u, picture, picture, filter, one, offsets,
+                      DNN_LEADING_OFFSETS}, DNN_DIFF_FILTER, 1000000);
+    };
+    EXPECT_LT(error({DNN(ConvolutionCreateBackwardBias), DNN_CONVOLUTION, 4u, picture}, DNN_DIFF_BIAS, 1000000), 1e-6);
+    EXPECT_LT(error({DNN(InnerProductCreateBackwardBias), 2u, batch}, DNN_DIFF_BIAS, 200000), 3e-6);
+    EXPECT_LT(error({DNN(InnerProductCreateBackwardFilter), 2u, batch, 1u}, DNN_DIFF_FILTER, 200000), 1e-4);
+    EXPECT_LT(to_filter(one, none), 1e-4);
+    EXPECT_LT(to_filter(three, padding), 1e-4);
 }
 
 } // namespace

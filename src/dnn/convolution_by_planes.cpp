@@ -1,0 +1,196 @@
+// Convolutions with a filter for each channel, where a product of matrices would have a single column. The rows of a
+// plane are laid out in one line, with padding between them: each element of the filter then meets all of it at one
+// distance. Steps take the inputs apart into several planes, each with a part of the filter.
+#include "dnn/convolution_lines.h"
+
+namespace zqr::dnn {
+namespace {
+
+constexpr int strip_bytes = 1 << 17, registers = 4;
+template <class T> constexpr int block = registers * Pack<T>::size;
+
+// The inputs at places 0, step, 2 step ... as neighbours, `filter` of such planes.
+Side apart(const Side& s)
+{
+    return {s.in, s.out + (s.filter - 1) / s.step, std::min(s.filter, s.step), s.step, s.first};
+}
+
+// The elements of a filter that meet one of the planes. Steps lead from row to row and from column to column.
+template <class T> struct Taps {
+    int rows, columns, row_step, column_step;
+    T* first;
+
+    Taps backwards() const
+    {
+        T* const last = first + (rows - 1) * row_step + (columns - 1) * column_step;
+        return {rows, columns, -row_step, -column_step, last};
+    }
+};
+
+// y[i] = sum of w[k, l] x[i + k pitch + l], added to y or not, for n rounded up to whole blocks. Without keep() g++
+// saves loads of x, and spills the sums for it.
+template <class T> void filter_line(const Taps<T>& w, const T* x, int pitch, T* y, int n, bool add)
+{
+    constexpr int size = Pack<T>::size;
+    for (int i = 0; i < n; i += block<T>) {
+        Pack<T> sum[registers] = {};
+        if (add) unroll<registers>([&](auto r) { sum[r] = zqr::load(y + i + r * size); });
+        const T *row = x + i, *taps = w.first;
+        for (int k = 0; k < w.rows; k++, row += pitch, taps += w.row_step) {
+            const T* tap = taps;
+            for (int l = 0; l < w.columns; l++, tap += w.column_step) {
+                const Pack<T> factor = all(*tap);
+                unroll<registers>([&](auto r) { sum[r] += keep(zqr::load(row + l + r * size)) * factor; });
+            }
+        }
+        unroll<registers>([&](auto r) { zqr::store(y + i + r * size, sum[r]); });
+    }
+}
+
+// w[k, l] += sum of x[i + k pitch + l] y[i], some columns at once.
+template <class T> void correlate(const Taps<T>& w, const T* x, int pitch, const T* y, int n)
+{
+    for (int k = 0; k < w.rows; k++) for (int l = 0; l < w.columns;) {
+        const T* const from = x + k * pitch + l;
+        T* const to = w.first + k * w.row_step + l * w.column_step;
+        const auto some = [&]<int columns>(std::integral_constant<int, columns>) {
+            for (int i = 0; i < n; i += summed_at_once) {
+                Pack<T> sum[columns] = {};
+                sweep<T>(std::min<int>(summed_at_once, n - i), 0, [&](auto at) ZQR_LAMBDA {
+                    const Pack<T> factor = at.load(y + i);
+                    unroll<columns>([&](auto c) { sum[c] += at.load(from + i + c) * factor; });
+                }, sum);
+                unroll<columns>([&](auto c) { to[c * w.column_step] += sum[c].first(); });
+            }
+            l += columns;
+        };
+        const int left = w.columns - l;
+        if (left >= 5) some(std::integral_constant<int, 5>{});
+        else if (left >= 3) some(std::integral_constant<int, 3>{});
+        else some(std::integral_constant<int, 1>{});
+    }
+}
+
+// The work memory of a thread, and what it holds for some rows of one channel.
+template <class T> struct Channel {
+    const Convolution<T>& c;
+    const Side height = apart(c.height), width = apart(c.width);
+    const int before = height.out - c.height.out, left = width.out - c.width.out;  // outputs that see an input, but one
+    const int pitch = width.out, planes = height.filter * width.filter;
+    const int64_t line = int64_t(c.rows + before) * pitch;
+    const int rows = c.height.filter / c.height.step, more_rows = c.height.filter % c.height.step;
+    const int columns = c.width.filter / c.width.step, more_columns = c.width.filter % c.width.step;
+    T *const inputs, *const outputs;
+
+    Channel(const Convolution<T>& c, unsigned thread)
+        : c(c), inputs(c.buffer + thread * size()), outputs(inputs + planes * line + block<T> + left) {}
+    int64_t size() const { return (planes + 1) * line + 2 * (block<T> + left); }
+
+    // f(filter, plane) for all planes of inputs.
+    template <class F> ZQR_INLINE void each_plane(T* w, const F& f) const
+    {
+        T* plane = inputs;
+        for (int k = 0; k < height.filter; k++) for (int l = 0; l < width.filter; l++, plane += line) {
+            f(Taps<T>{rows + (k < more_rows), columns + (l < more_columns), c.height.step * c.width.filter,
+                      c.width.step, w + k * c.width.filter + l}, plane);
+        }
+    }
+    // Output rows begin ... end - 1, each behind `margin` zeros and with zeros up to the pitch.
+    void lay_out(const T* y, int begin, int end, int margin) const
+    {
+        const Side h{c.height.out, end - begin, 1, 1, begin}, w{c.width.out, pitch, 1, 1, -margin};
+        unfold(y, 1, h, w, outputs, line);
+        std::fill_n(outputs + (end - begin) * pitch, block<T> + left, T(0));
+    }
+};
+
+template <class T> int go_forward(Convolution<T>* p, T* x, T* y, T* w, T* b)
+{
+    const Convolution<T>& c = *p;
+    const unsigned strips = (c.height.out + c.rows - 1) / c.rows;
+    share<T>(c.images * c.groups * strips, [=, &c](unsigned from, unsigned to, unsigned thread) {
+        const Channel<T> s(c, thread);
+        for (unsigned strip = from; strip < to; strip++) {
+            const unsigned i = strip / strips, group = i % c.groups;
+            const int begin = strip % strips * c.rows, rows = std::min<int>(c.rows, c.height.out - begin);
+            unfold(x + i * c.plane_in(), 1, s.height.part(begin, begin + rows + s.before), s.width, s.inputs, s.line);
+            s.each_plane(w + group * c.taps(), [&](const Taps<T>& taps, T* plane) {
+                filter_line(taps, plane, s.pitch, s.outputs, rows * s.pitch, plane != s.inputs);
+            });
+            const Pack<T> bias = all(b ? b[group] : T(0));
+            T* row = y + i * c.plane_out() + begin * c.width.out;
+            for (const T* line = s.outputs; line < s.outputs + rows * s.pitch; line += s.pitch, row += c.width.out)
+                cover<T>(c.width.out, [=](auto at) { at.store(row, at.load(line) + bias); });
+        }
+    }, c.threads);
+    return DNN_SUCCESS;
+}
+
+template <class T> int to_data(Convolution<T>* p, T* dx, T* dy, T* w, T*)
+{
+    const Convolution<T>& c = *p;
+    share<T>(c.images * c.groups, [=, &c](unsigned from, unsigned to, unsigned thread) {
+        const Channel<T> s(c, thread);
+        for (unsigned i = from; i < to; i++) {
+            std::fill_n(dx + i * c.plane_in(), c.plane_in(), T(0));
+            for (int begin = 0; begin < s.height.out; begin += c.rows) {
+                const int end = std::min<int>(begin + c.rows, s.height.out);
+                s.lay_out(dy + i * c.plane_out(), begin - s.before, end, s.left);
+                s.each_plane(w + i % c.groups * c.taps(), [&](const Taps<T>& taps, T* plane) {
+                    const int unseen = (s.before + 1 - taps.rows) * s.pitch + s.left + 1 - taps.columns;
+                    filter_line(taps.backwards(), s.outputs + unseen, s.pitch, plane, (end - begin) * s.pitch, false);
+                });
+                fold(dx + i * c.plane_in(), 1, s.height.part(begin, end), s.width, s.inputs, s.line);
+            }
+        }
+    }, c.threads);
+    return DNN_SUCCESS;
+}
+
+template <class T> int to_filter(Convolution<T>* p, T* x, T* dy, T* dw, T*)
+{
+    const Convolution<T>& c = *p;
+    share<T>(c.groups, [=, &c](unsigned from, unsigned to, unsigned thread) {
+        const Channel<T> s(c, thread);
+        std::fill(dw + from * c.taps(), dw + to * c.taps(), T(0));
+        for (unsigned image = 0; image < c.images; image++) for (unsigned group = from; group < to; group++) {
+            const unsigned i = image * c.groups + group;
+            for (int begin = 0; begin < c.height.out; begin += c.rows) {
+                const int end = std::min<int>(begin + c.rows, c.height.out);
+                unfold(x + i * c.plane_in(), 1, s.height.part(begin, end + s.before), s.width, s.inputs, s.line);
+                s.lay_out(dy + i * c.plane_out(), begin, end, 0);
+                s.each_plane(dw + group * c.taps(), [&](const Taps<T>& taps, T* plane) {
+                    correlate(taps, plane, s.pitch, s.outputs, (end - begin) * s.pitch);
+                });
+            }
+        }
+    }, c.threads);
+    return DNN_SUCCESS;
+}
+
+} // namespace
+
+template <class T> int use_planes(Convolution<T>* c)
+{
+    const Direction direction = c->direction();
+    if (direction == backward_bias || c->inputs != 1 || c->outputs != 1 || c->taps() < 2) return DNN_NOT_IMPLEMENTED;
+    c->threads = threads<T>().count();
+    // Threads can't share the gradient of a filter here.
+    if (direction == backward_filter && c->groups < c->threads && c->images > 1) return DNN_NOT_IMPLEMENTED;
+    c->rows = 1;
+    const Channel<T> row(*c, 0);
+    const int64_t rows = strip_bytes / sizeof(T) / ((row.planes + 1) * int64_t(row.pitch)) - row.before;
+    c->rows = std::clamp<int64_t>(rows, 1, std::max(row.height.out, 1));
+    const int64_t size = Channel<T>(*c, 0).size();
+    if (size > int64_t(most_bytes / sizeof(T) / c->threads)) return DNN_ALLOCATION_FAILED;
+    c->memory = c->buffer = (T*)zqr_serv_calloc(c->threads * size, sizeof(T), 64);
+    if (!c->memory) return DNN_ALLOCATION_FAILED;
+    c->destructor = release<T>;
+    c->compute = direction == backward_data ? to_data<T> : direction == backward_filter ? to_filter<T> : go_forward<T>;
+    return DNN_SUCCESS;
+}
+
+template int use_planes(Convolution<float>*);
+template int use_planes(Convolution<double>*);
+
+} // namespace zqr::dnn
