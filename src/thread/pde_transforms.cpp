@@ -2,6 +2,8 @@
 #include "pde/staggered.h"
 #include "thread/pde.h"
 #include <algorithm>
+#include <cmath>
+#include <utility>
 #include <zqr/pde.h>
 #include <zqr/trans.h>
 
@@ -50,31 +52,75 @@ public:
 
 // The sine or cosine transform that the problem's commit has prepared. On sides with derivatives the commit has halved
 // the values.
-template <class T, bool forward> struct Prepared {
+template <class T> struct ToModes {
     const int pair, n;
     Handle plan;
     int* const ipar;
     const T* const tables;
 
-    bool transform(T* x)
-    {
-        int status;
-        if constexpr (sizeof(T) == 8)
-            (forward ? zqr_pdett_r7v_d_forward_trig_transform
-                     : zqr_pdett_r7v_d_backward_trig_transform)(x, &plan, ipar, tables, &status);
-        else
-            (forward ? zqr_pdett_r7v_s_forward_trig_transform
-                     : zqr_pdett_r7v_s_backward_trig_transform)(x, &plan, ipar, tables, &status);
-        return !status;
-    }
     bool operator()(T* x)
     {
-        if (forward && pair == nn) x[0] *= 2, x[n] *= 2;
-        if (pair == dd) x[n] = 0;
-        const bool done = transform(x);
-        if (pair == dd) x[0] = x[n] = 0;
-        return done;
+        if (pair == nn) x[0] *= 2, x[n] *= 2;
+        else x[n] = 0;
+        int status;
+        if constexpr (sizeof(T) == 8) zqr_pdett_r7v_d_forward_trig_transform(x, &plan, ipar, tables, &status);
+        else zqr_pdett_r7v_s_forward_trig_transform(x, &plan, ipar, tables, &status);
+        return !status;
     }
+};
+
+// The same back, but transposed: its running sums go over the modes, which soon get small, and not over the solution.
+// That keeps the digits of single precision. Spectra are in Perm order: R(0), then, if n is even, R(n/2), then pairs
+// R(k), I(k).
+template <class T> struct FromModes {
+    const int pair, n;
+    const Handle plan;
+    const T* const tables;
+
+    const int m = n / 2, odd = n % 2, pairs = (n - 1) / 2;
+
+    // Calls put(p, even, sum) for each pair k: its place, mode 2k, and the sum of the odd modes behind that. Answers
+    // the sum of all odd modes.
+    template <class Put> T add_odd_modes(T* x, T sum, Put put) const
+    {
+        for (int k = pairs; k > 0; k--) {
+            T* const p = x + 2 * k - odd;
+            const T even = p[odd], before = sum;
+            sum += p[!odd];
+            put(p, even, odd ? before : sum);
+        }
+        return odd ? sum : sum + x[1];
+    }
+    bool sine(T* x) const
+    {
+        x[0] = add_odd_modes(x, 0, [](T* p, T even, T sum) { p[0] = sum / 2, p[1] = -even / 2; }) / 2;
+        if (!odd) x[1] = 0;
+        if (DftiComputeBackward(plan, x)) return false;
+        for (int j = 0; j < m; j++) {
+            const T a = x[j + 1], b = x[n - 1 - j], t = tables[j] * (a + b), d = (a - b) / 2;
+            x[j + 1] = t + d;
+            x[n - 1 - j] = t - d;
+        }
+        x[0] = x[n] = 0;
+        return true;
+    }
+    bool cosine(T* x) const
+    {
+        const T sum = add_odd_modes(x, odd ? x[n] / 2 : 0, [](T* p, T even, T sum) { p[0] = even, p[1] = -sum; });
+        if (!odd) x[1] = x[n];
+        if (DftiComputeBackward(plan, x)) return false;
+        const T first = x[0] / 2;
+        x[0] = first + sum;
+        x[n] = first - sum;
+        for (int j = 0; j < m; j++) {
+            const T a = x[j + 1], b = x[n - 1 - j];
+            const T mean = (a + b) / 4, t = tables[2 * j] * sum - tables[2 * j + 1] * (a - b) / 2;
+            x[j + 1] = mean + t;
+            x[n - 1 - j] = mean - t;
+        }
+        return true;
+    }
+    bool operator()(T* x) const { return pair == dd ? sine(x) : cosine(x); }
 };
 
 // The staggered cosine transform, with work memory for all lines.
@@ -84,14 +130,31 @@ template <class T, bool forward> struct Mixed {
     const Staggered<T> waves;
     const Work<T> work{uint64_t(n)};
 
+    // What is known on a side stands beside it in the right-hand side, and may be far larger than the rest. Slow modes
+    // get too little of it for the digits of single precision. So it stays out of the transform: its wave is known.
+    T leave_out(T* x) const
+    {
+        const bool large = sizeof(T) == 4 && std::fabs(x[0]) > 8 * std::fabs(x[-1]);
+        return large ? std::exchange(*x, T(0)) : T(0);
+    }
+    void add_wave(T* x, T size) const
+    {
+        const T* const sines = waves.tables + n;  // of (2k + 1) pi / 2n; the other half mirrors them
+        const auto sign = [=](int k) { return k % 2 ? -size : size; };
+        for (int k = 0; k < n / 2; k++) x[k] += sign(k) * sines[k];
+        if (n % 2) x[n / 2] += sign(n / 2);
+        for (int k = 0; k < n / 2; k++) x[n - 1 - k] += sign(n - 1 - k) * sines[k];
+    }
     bool operator()(T* x) const
     {
         if (forward) {
             if (pair == dn) std::reverse(x, x + n + 1);
             x[0] *= 2;
+            const T known = leave_out(x + n - 1);
             waves.leave_waves(x, work);
             if (DftiComputeBackward(plan, +work)) return false;
             waves.reach_halves(work, x, T(1) / n);
+            if (known) add_wave(x, 2 * known / n);
         } else {
             waves.leave_halves(x, work);
             if (DftiComputeForward(plan, +work)) return false;
@@ -152,8 +215,13 @@ template <class T, bool forward, int axis, int slot, bool plane, int pair> bool 
         const Mixed<T, forward> line{pair, n, plan, {n, table + 2}};
         return line.work && each_line<T>(task, axis, n, in, out, line);
     }
-    Prepared<T, forward> line{pair, n, plan, task.ipar + TRANSFORM + 20 * slot, table};
-    return each_line<T>(task, axis, n, in, out, line);
+    if constexpr (forward) {
+        ToModes<T> line{pair, n, plan, task.ipar + TRANSFORM + 20 * slot, table};
+        return each_line<T>(task, axis, n, in, out, line);
+    } else {
+        const FromModes<T> line{pair, n, plan, table + 2};
+        return each_line<T>(task, axis, n, in, out, line);
+    }
 }
 
 } // namespace

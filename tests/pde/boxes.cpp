@@ -239,7 +239,7 @@ template <class T> void stay_one(double tolerance)
 TEST(Boxes, KeepTheirDigitsOnLongAxes)
 {
     stay_one<double>(1e-11);
-    stay_one<float>(2e-5);
+    stay_one<float>(3e-6);
 }
 
 TEST(Boxes, AreSolvedForAllSides)
