@@ -14,7 +14,7 @@
 namespace zqr::dft {
 namespace {
 
-enum WorkspaceMode { shared_buffer = 0, no_buffer = 1, no_buffer_transposed = -1 };
+enum WorkspaceMode { shared_buffer = 0, no_buffer = 1 };
 
 template <class T> struct FourStepPlan {
     static constexpr int mirrored = 64 / sizeof(Cx<T>);
@@ -145,7 +145,7 @@ int transform_columns(DftNode* node, int n1, int stride, Cx<T>* in, Cx<T>* out, 
 {
     const bool transposed = plan->mode == shared_buffer;
     // Otherwise the columns are contiguous already and stay where they are.
-    const bool gathered = transposed || (plan->mode == no_buffer && node->placement != DFTI_INPLACE);
+    const bool gathered = transposed || node->placement != DFTI_INPLACE;
     const Scratch<Cx<T>> memory(gathered ? uint64_t(std::min(count, block<T>)) * plan->ld1 : 0);
     if (!memory) return DFTI_MEMORY_ERROR;
     Cx<T>* rows = memory;
@@ -230,10 +230,8 @@ template <class T, bool backward> int transform_matrix(void* in, void* out, DftN
     if (plan->mode != shared_buffer) {
         const bool in_place = node->placement == DFTI_INPLACE;
         if (in_place) transpose_in_place(to, n1, n2);
-        else if (plan->mode == no_buffer_transposed) gather_lines(n1, n2, to, n1, from, n2, 1);
-        const bool direct = !in_place && plan->mode == no_buffer;
         if (const int status =
-                transform_columns(node, n1, n2, direct ? from : to, to, kernel1, n2, work, plan, 0, direction))
+                transform_columns(node, n1, n2, in_place ? to : from, to, kernel1, n2, work, plan, 0, direction))
             return status;
         return transform_rows(to, n1, n2, plan->ld2, kernel2, n1, child2, work, scale);
     }

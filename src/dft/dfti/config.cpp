@@ -10,7 +10,7 @@ extern "C" int zqr_dft_dfti_get_version_string(char* text, int n);
 namespace zqr::dft {
 namespace {
 
-constexpr int last_parameter = DFTI_DESTROY_INPUT, version_size = 198;
+constexpr int version_size = 198;
 
 int handle_error(DftNode** handle)
 {
@@ -234,7 +234,7 @@ int get_value(DftNode* node, int parameter, void* value)
         return DFTI_NO_ERROR;
     }
     if (handle_error(&node)) return DFTI_BAD_DESCRIPTOR;
-    if (parameter < 0 || parameter > last_parameter || !value) return DFTI_INCONSISTENT_CONFIGURATION;
+    if (!value) return DFTI_INCONSISTENT_CONFIGURATION;
 
     if (parameter == DFTI_FORWARD_SCALE || parameter == DFTI_BACKWARD_SCALE) {
         return node->precision == DFTI_SINGLE ? get_real(&node, &parameter, (float*)value)
