@@ -48,7 +48,7 @@ template <class T, int n> int backward_line(void* in, void* out, DftNode* d, voi
 {
     using X = Pack<Cx<T>>;
     constexpr int m = n / 2;
-    const PackedOrder at(d->main_flag ? DFTI_PERM_FORMAT : spectrum_format(d), n);
+    const PackedOrder at(d->short_reads_perm ? DFTI_PERM_FORMAT : spectrum_format(d), n);
     const T scale = commit_scale<T, true>(d);
     const auto* from = (const T*)in;
     auto* to = (Cx<T>*)out;
@@ -90,7 +90,7 @@ template <class T, bool backward> bool set_short_kernel(DftNode* d)
 template <class T, bool backward> int set_codelet(DftNode* d)
 {
     d->kernel_kind = 0;
-    if (backward) d->main_flag = reads_perm(d);
+    if (backward) d->short_reads_perm = reads_perm(d);
     if ((d->length & (d->length - 1)) == 0) set_short_kernel<T, backward>(d);
     return 0;
 }
@@ -102,7 +102,7 @@ template <class T> bool set_short_kernels(DftNode* d)
     if (!set_short_kernel<T, false>(d)) return false;
     set_short_kernel<T, true>(d);
     d->kernel_kind = 0;
-    d->main_flag = reads_perm(d);
+    d->short_reads_perm = reads_perm(d);
     return true;
 }
 

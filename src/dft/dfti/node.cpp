@@ -24,7 +24,7 @@ int static_uncommit(DftNode* node)
     if (node->four_step_plan && node->four_step_release) node->four_step_release(node);
     node->four_step_plan = nullptr;
     node->four_step_release = nullptr;
-    node->dimension_work_size = node->work_size = node->main_flag = 0;
+    node->dimension_work_size = node->work_size = node->short_reads_perm = 0;
     node->codelet = nullptr;
 
     for (const auto& form : plan_kinds) {

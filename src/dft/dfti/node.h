@@ -175,7 +175,7 @@ struct DftNode {
     int number_of_user_threads, thread_count, thread_limit;
     unsigned destroy_input_flags;
     unsigned reserved_a;
-    unsigned main_flag;  // 1 when the backward real kernels read Perm order
+    unsigned short_reads_perm;  // 1 when the short backward real kernel reads Perm order
     RealSide real_side;
     void* four_step_plan;
     void (*four_step_release)(DftNode*);
