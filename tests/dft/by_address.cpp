@@ -1,4 +1,5 @@
 // The DFTI functions whose arguments all come by address. They name the fastest dimension first.
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <string>
 #include <zqr/dfti.h>
@@ -12,6 +13,11 @@ int zqr_dft_dfti_compute_forward_z(Handle*, void*);
 int zqr_dft_dfti_compute_forward_zz(Handle*, void*, void*);
 int zqr_dft_dfti_free_descriptor_external(Handle*);
 int zqr_dft_dfti_error_message_external(char*, int, const int*);
+int zqr_dft_dfti_get_value_intval(Handle*, const int* parameter, int*);
+int zqr_dft_dfti_get_value_intvec(Handle*, const int* parameter, int*);
+int zqr_dft_dfti_set_value_intvec(Handle*, const int* parameter, const int*);
+int zqr_dft_dfti_get_value_chars(Handle*, const int* parameter, char*, int);
+int zqr_dft_dfti_set_value_chars(Handle*, const int* parameter, const char*, int);
 }
 
 TEST(ByAddress, TransformsAPlane)
@@ -29,6 +35,36 @@ TEST(ByAddress, TransformsAPlane)
     EXPECT_EQ(x[10], 1);
     EXPECT_EQ(zqr_dft_dfti_free_descriptor_external(&h), 0);
     EXPECT_EQ(h, nullptr);
+}
+
+TEST(ByAddress, ValuesReadBack)
+{
+    Handle h;
+    const int precision = DFTI_SINGLE, domain = DFTI_COMPLEX, n[] = {2, 3}, strides[] = {5, 1, 4};
+    const int lengths_of = DFTI_LENGTHS, strides_of = DFTI_OUTPUT_STRIDES, name = DFTI_DESCRIPTOR_NAME,
+              version = DFTI_VERSION;
+    for (int rank : {1, 2}) {
+        ASSERT_EQ(zqr_dft_dfti_create_descriptor_highd(&h, &precision, &domain, &rank, n), 0);
+        int lengths[2] = {}, read[3] = {};
+        EXPECT_EQ(zqr_dft_dfti_get_value_intval(&h, &lengths_of, lengths), rank == 1 ? 0 : 3);
+        EXPECT_EQ(lengths[0], rank == 1 ? 2 : 0);
+        EXPECT_EQ(zqr_dft_dfti_get_value_intvec(&h, &lengths_of, lengths), 0);
+        EXPECT_EQ(lengths[rank - 1], n[rank - 1]);
+        EXPECT_EQ(zqr_dft_dfti_set_value_intvec(&h, &strides_of, strides), 0);
+        EXPECT_EQ(zqr_dft_dfti_get_value_intvec(&h, &strides_of, read), 0);
+        EXPECT_TRUE(std::equal(read, read + rank + 1, strides));
+
+        char text[12];
+        EXPECT_EQ(zqr_dft_dfti_set_value_chars(&h, &name, "rows...", 4), 0);
+        EXPECT_EQ(zqr_dft_dfti_get_value_chars(&h, &name, text, sizeof text), 0);
+        EXPECT_EQ(std::string(text, sizeof text), "rows        ");
+        EXPECT_EQ(zqr_dft_dfti_set_value_chars(&h, &version, "rows", 4), 3);
+        EXPECT_EQ(zqr_dft_dfti_free_descriptor_external(&h), 0);
+    }
+    std::string text(300, 'x');
+    EXPECT_EQ(zqr_dft_dfti_get_value_chars(nullptr, &version, text.data(), text.size()), 0);
+    EXPECT_NE(text[0], ' ');
+    EXPECT_EQ(text.back(), ' ');
 }
 
 TEST(ByAddress, PrecisionMustFitTheFunction)
