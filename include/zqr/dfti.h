@@ -16,6 +16,21 @@
        DftiSetValue(h, DFTI_INPUT_STRIDES, reals);
        DftiSetValue(h, DFTI_OUTPUT_STRIDES, spectrum);
 
+   Without these strides the rows of the spectrum lie as far apart as those of the data, 640 complex numbers and not
+   321. That works out of place only.
+
+   Packed spectra exist for lines and images. In DFTI_CCS_FORMAT that of an image has up to two more rows and columns
+   than the data, and needs strides that leave room for them; in the other formats it is as large as the data. Here is
+   the spectrum of 4 x 4 reals, with R12 + i I12 for frequency 1 from top to bottom and 2 from left to right:
+
+       DFTI_CCS_FORMAT                DFTI_PACK_FORMAT      DFTI_PERM_FORMAT
+       R00  0  R01 I01 R02  0         R00 R01 I01 R02       R00 R02 R01 I01
+        0   0  R11 I11  0   0         R10 R11 I11 R12       R20 R22 R11 I11
+       R10  0  R21 I21 R12  0         I10 R21 I21 I12       R10 R12 R21 I21
+       I10  0  R31 I31 I12  0         R20 R31 I31 R22       I10 I12 R31 I31
+       R20             R22
+        0               0
+
    Lengths and strides list the slowest dimension first. Strides and distances count elements of their array, reals or
    complex numbers. The input is what a call reads: out of place, the way back needs input and output exchanged, and
    another commit.
@@ -34,12 +49,12 @@ enum DFTI_CONFIG_PARAM {
     DFTI_PLACEMENT = 11,               /* int: DFTI_INPLACE, DFTI_NOT_INPLACE */
     DFTI_INPUT_STRIDES = 12,           /* const int*: an offset, 0, and the steps of a dense array */
     DFTI_OUTPUT_STRIDES = 13,          /* the same. Complex data in place only have input strides and distance */
-    DFTI_NUMBER_OF_TRANSFORMS = 7,     /* int: 1. More need distances */
+    DFTI_NUMBER_OF_TRANSFORMS = 7,     /* int: 1. More need distances: results in one place are refused */
     DFTI_INPUT_DISTANCE = 14,          /* int: 0, from one transform to the next */
     DFTI_OUTPUT_DISTANCE = 15,         /* the same */
-    DFTI_COMPLEX_STORAGE = 8,          /* int: DFTI_COMPLEX_COMPLEX, DFTI_REAL_REAL for parts in two arrays */
+    DFTI_COMPLEX_STORAGE = 8,          /* int: DFTI_COMPLEX_COMPLEX, DFTI_REAL_REAL for complex data in two arrays */
     DFTI_CONJUGATE_EVEN_STORAGE = 10,  /* int, spectra of reals: DFTI_COMPLEX_REAL packs them, DFTI_COMPLEX_COMPLEX */
-    DFTI_PACKED_FORMAT = 21,           /* int: DFTI_CCS_FORMAT, DFTI_PACK_FORMAT, DFTI_PERM_FORMAT */
+    DFTI_PACKED_FORMAT = 21,           /* int, lines and images: DFTI_CCS_FORMAT, DFTI_PACK_FORMAT, DFTI_PERM_FORMAT */
     DFTI_REAL_STORAGE = 9,             /* int: DFTI_REAL_REAL */
     DFTI_ORDERING = 18,                /* int: DFTI_ORDERED, DFTI_BACKWARD_SCRAMBLED for complex spectra in any order */
     DFTI_WORKSPACE = 17,               /* int: DFTI_ALLOW, DFTI_AVOID keeps no work memory for long lines */
@@ -87,8 +102,9 @@ enum {
     DFTI_NO_ERROR = 0,
     DFTI_MEMORY_ERROR = 1,
     DFTI_INVALID_CONFIGURATION = 2,       /* not committed; on creation, a length, rank or kind that does not exist */
-    DFTI_INCONSISTENT_CONFIGURATION = 3,  /* a value that its parameter does not take, a null pointer, or in place
-                                             strides of reals that are not twice those of the complex numbers */
+    DFTI_INCONSISTENT_CONFIGURATION = 3,  /* a value that its parameter does not take, a null pointer, results in one
+                                             place, reals with parts in two arrays, or in place strides of reals that
+                                             are not twice those of the complex numbers */
     DFTI_MULTITHREADED_ERROR = 4,
     DFTI_BAD_DESCRIPTOR = 5,              /* null */
     DFTI_UNIMPLEMENTED = 6,
