@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
+#include <numbers>
 #include <vector>
 
 using zqr::dft::BackendRecord, zqr::dft::DftNode;
@@ -72,6 +73,7 @@ void pack(Handle h) { DftiSetValue(h, DFTI_PACKED_FORMAT, DFTI_PACK_FORMAT); }
 void perm(Handle h) { DftiSetValue(h, DFTI_PACKED_FORMAT, DFTI_PERM_FORMAT); }
 void out_of_place(Handle h) { DftiSetValue(h, DFTI_PLACEMENT, DFTI_NOT_INPLACE); }
 void alone(Handle h) { ((DftNode*)h)->thread_limit = 1; }
+void uncached(Handle h) { ((DftNode*)h)->thread_services->cache_size = [] { return int64_t(0); }; }
 constexpr int S = DFTI_SINGLE, D = DFTI_DOUBLE, C = DFTI_COMPLEX, R = DFTI_REAL;
 #define B(name) zqr_dft_r7v_##name
 
@@ -81,11 +83,11 @@ TEST(Backends, DeclineWhatTheyCannotDo)
         {{B(bkd3_z), D, C, {64}, 1, {}}, {scaled, batch, strided, shifted, split}},
         {{B(bkd2_c), S, C, {8}, 1, {}}, {scaled, batch, strided, shifted, split}},
         {{B(bkd1_z), D, C, {63}, 1, {}}, {scaled, batch, strided, shifted, split}},
-        {{B(bkd1m_z2z_1d), D, C, {256}, 1, {batch}}, {scaled, strided, shifted, split}},
+        {{B(bkd1m_z2z_1d), D, C, {256}, 1, {batch}}, {scaled, strided, shifted, split, uncached}},
         {{B(bkd_dc2c_3d), D, C, {9, 10, 11}, 2, {}}, {scaled, batch, split, alone}},
         {{B(bkd_as2s_n_m), S, C, {4, 5}, 1, {split}}, {}},
-        {{B(bluestein_z), D, C, {1000}, 1, {}}, {scaled, batch, strided, split}},
-        {{B(bluestein_s), S, R, {1000}, 1, {}}, {scaled, batch, strided, pack, perm}},
+        {{B(bluestein_z), D, C, {1000}, 1, {}}, {batch, strided, split}},
+        {{B(bluestein_s), S, R, {1000}, 1, {}}, {batch, strided, pack, perm}},
         {{B(par_1d_r2c_d), D, R, {16384}, 2, {}}, {batch, strided, pack, alone}},
     };
     for (const auto& row : rows) {
@@ -121,7 +123,7 @@ template <class T> void compare_with_main(const Case& c)
                 if (placed) EXPECT_EQ(from, x);
                 EXPECT_EQ(is_main(h), main);
                 results[main] = placed ? to : from;
-                if (backward && c.domain == R) results[main].resize(points);
+                if (backward && c.domain == R) results[main].resize(points + 1);  // nothing is left of a spectrum
                 DftiFreeDescriptor(&h);
             }
             double error = 0;
@@ -140,8 +142,9 @@ TEST(Backends, AgreeWithTheMainOne)
         {B(bkd2_c), S, C, {2}, 1, {}}, {B(bkd3_c), S, C, {32}, 1, {}}, {B(bkd1_z), D, C, {1}, 1, {}},
         {B(bkd1_z), D, C, {60}, 1, {halved}}, {B(bkd1_c), S, C, {63}, 1, {}},
         {B(bkd1m_z2z_1d), D, C, {256}, 1, {batch}}, {B(bkd1m_c2c_1d), S, C, {600}, 1, {batch}},
-        {B(bluestein_z), D, C, {1000}, 2, {}}, {B(bluestein_c), S, C, {3}, 1, {}},
-        {B(bluestein_d), D, R, {1001}, 1, {}}, {B(bluestein_s), S, R, {600}, 2, {complex_spectrum}},
+        {B(bluestein_z), D, C, {1000}, 2, {scaled}}, {B(bluestein_c), S, C, {3}, 1, {}},
+        {B(bluestein_d), D, R, {1001}, 1, {scaled}}, {B(bluestein_s), S, R, {600}, 2, {complex_spectrum}},
+        {B(par_1d_r2c_d), D, R, {16384}, 2, {scaled}},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(&c - cases);
@@ -152,19 +155,19 @@ TEST(Backends, AgreeWithTheMainOne)
 // Too long for the main one, however the descriptor was created.
 TEST(Backends, LongRealLines)
 {
-    const int n = 18'000'000;
-    std::vector<double> x(n + 2);
     for (bool line : {false, true}) {
+        const int n = line ? 18'000'000 : 17'578'125;
+        std::vector<double> x(n + 2);
         Handle h;
         ASSERT_EQ(line ? DftiCreateDescriptor_d_1d(&h, R, n) : DftiCreateDescriptor(&h, D, R, 1, n), 0);
         complex_spectrum(h);
         ASSERT_EQ(DftiCommitDescriptor(h), 0);
-        std::fill(x.begin(), x.end(), 0);
-        x[n / 4] = 1;
+        x[n / 5] = 1;
         ASSERT_EQ(DftiComputeForward(h, x.data()), 0);
-        for (int k : {0, 1, 2, 3, n / 2 - 1}) {
-            EXPECT_NEAR(x[2 * k], k % 2 ? 0 : 1 - k % 4, 1e-14) << k;
-            EXPECT_NEAR(x[2 * k + 1], k % 2 ? k % 4 - 2 : 0, 1e-14) << k;
+        for (int k : {0, 1, 2, 3, 4, n / 2}) {
+            const double angle = k % 5 * 2 * std::numbers::pi / 5;
+            EXPECT_NEAR(x[2 * k], cos(angle), 1e-14) << k;
+            EXPECT_NEAR(x[2 * k + 1], -sin(angle), 1e-14) << k;
         }
         DftiFreeDescriptor(&h);
     }

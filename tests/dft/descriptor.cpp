@@ -53,11 +53,14 @@ TEST_F(Descriptor, Defaults)
         {DFTI_DESTROY_INPUT, DFTI_AVOID},
     };
     for (auto [parameter, value] : expected) EXPECT_EQ(get(h, parameter), value) << parameter;
-    char name[10], version[198];
+    char name[10], version[199] = {};
+    version[198] = 'x';
     ASSERT_EQ(DftiGetValue(h, DFTI_DESCRIPTOR_NAME, name), 0);
     EXPECT_STREQ(name, "MAIN_DESC");
     ASSERT_EQ(DftiGetValue(nullptr, DFTI_VERSION, version), 0);
     EXPECT_GT(strlen(version), 5u);
+    EXPECT_EQ(version[197], 0);
+    EXPECT_EQ(version[198], 'x');
 }
 
 TEST_F(Descriptor, Settings)
@@ -78,6 +81,12 @@ TEST_F(Descriptor, Settings)
     }
     EXPECT_EQ(get(h, DFTI_PACKED_FORMAT), DFTI_CCE_FORMAT);
     EXPECT_EQ(DftiSetValue(h, DFTI_INPUT_STRIDES, nullptr), 3);
+    const std::vector spread = {7, 100, 10, 2}, dense = {0, 20, 4, 1};
+    std::vector<int> in(4), out(4);
+    ASSERT_EQ(DftiSetValue(h, DFTI_OUTPUT_STRIDES, spread.data()), 0);
+    ASSERT_EQ(DftiGetValue(h, DFTI_OUTPUT_STRIDES, out.data()) + DftiGetValue(h, DFTI_INPUT_STRIDES, in.data()), 0);
+    EXPECT_EQ(out, spread);
+    EXPECT_EQ(in, dense);
     ASSERT_EQ(DftiSetValue(h, DFTI_DESCRIPTOR_NAME, "twelve chars"), 0);
     char name[10];
     ASSERT_EQ(DftiGetValue(h, DFTI_DESCRIPTOR_NAME, name), 0);
@@ -229,7 +238,9 @@ TEST(DescriptorBackends, Answers)
                         declines_too = {answer(std::integral_constant<int, 101>()), detach},
                         fails = {answer(std::integral_constant<int, DFTI_MEMORY_ERROR>()), detach},
                         accepts = {answer(std::integral_constant<int, 0>()), detach},
-                        main = {answer(std::integral_constant<int, 0>()), nullptr};
+                        main = {answer(std::integral_constant<int, 0>()), nullptr},
+                        main_fails = {fails.commit, nullptr},
+                        too_long = {answer(std::integral_constant<int, DFTI_1D_LENGTH_EXCEEDS_INT32>()), nullptr};
     const struct {
         std::vector<const BackendRecord*> list;
         int status, asked;
@@ -239,6 +250,9 @@ TEST(DescriptorBackends, Answers)
         {{&declines_too, &declines}, DFTI_INCONSISTENT_CONFIGURATION, 2},
         {{&fails, &declines_too}, DFTI_MEMORY_ERROR, 2}, {{&fails, &declines}, DFTI_MEMORY_ERROR, 2},
         {{&fails, &accepts, &fails}, 0, 2}, {{&fails, &accepts, &main}, 0, 1, zqr::dft::main_backend_only},
+        // Behind the main one are ways for long lines, not for lines without memory.
+        {{&too_long, &accepts}, 0, 2}, {{&main_fails, &accepts}, DFTI_MEMORY_ERROR, 1},
+        {{&fails, &too_long, &accepts}, DFTI_MEMORY_ERROR, 2}, {{&too_long, &fails, &accepts}, DFTI_MEMORY_ERROR, 2},
     };
     for (auto c : cases) {
         DftNode* node;
@@ -277,6 +291,28 @@ TEST(DescriptorMisuse, RealInPlace)
         DftiSetValue(h, DFTI_OUTPUT_STRIDES, to);
         DftiSetValue(h, DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX);
         EXPECT_EQ(DftiCommitDescriptor(h), status) << in << ' ' << out;
+        DftiFreeDescriptor(&h);
+    }
+}
+
+TEST(DescriptorMisuse, ResultsWithoutAPlace)
+{
+    const struct { int domain, placement, storage, in, out, status; } cases[] = {
+        {DFTI_COMPLEX, DFTI_INPLACE, DFTI_COMPLEX_COMPLEX, 8, 0, 0},
+        {DFTI_COMPLEX, DFTI_INPLACE, DFTI_COMPLEX_COMPLEX, 0, 8, 3},
+        {DFTI_COMPLEX, DFTI_NOT_INPLACE, DFTI_COMPLEX_COMPLEX, 0, 8, 0},
+        {DFTI_COMPLEX, DFTI_NOT_INPLACE, DFTI_COMPLEX_COMPLEX, 8, 0, 3},
+        {DFTI_REAL, DFTI_INPLACE, DFTI_COMPLEX_COMPLEX, 10, 0, 0}, {DFTI_REAL, DFTI_INPLACE, DFTI_REAL_REAL, 10, 0, 3},
+    };
+    for (const auto& c : cases) {
+        DFTI_DESCRIPTOR_HANDLE h;
+        ASSERT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, c.domain, 1, 8), 0);
+        DftiSetValue(h, DFTI_PLACEMENT, c.placement);
+        DftiSetValue(h, DFTI_COMPLEX_STORAGE, c.storage);
+        DftiSetValue(h, DFTI_NUMBER_OF_TRANSFORMS, 2);
+        DftiSetValue(h, DFTI_INPUT_DISTANCE, c.in);
+        DftiSetValue(h, DFTI_OUTPUT_DISTANCE, c.out);
+        EXPECT_EQ(DftiCommitDescriptor(h), c.status) << &c - cases;
         DftiFreeDescriptor(&h);
     }
 }
@@ -328,6 +364,25 @@ TEST(DescriptorMemory, RunsOut)
         EXPECT_TRUE(complete);
     }
     memory::left = INT_MAX;
+}
+
+TEST(DescriptorMemory, RunsOutForACopy)
+{
+    DFTI_DESCRIPTOR_HANDLE h, copy = nullptr;
+    ASSERT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, DFTI_COMPLEX, 1, 1000), 0);
+    ASSERT_EQ(DftiCommitDescriptor(h), 0);
+    const int before = memory::held;
+    int allowed = 0;
+    for (; !copy && allowed < 100; allowed++) {
+        memory::left = allowed;
+        const int status = DftiCopyDescriptor(h, &copy);
+        EXPECT_EQ(status, copy ? 0 : DFTI_MEMORY_ERROR) << allowed;
+        if (!copy) EXPECT_EQ(memory::held, before) << allowed;
+    }
+    memory::left = INT_MAX;
+    EXPECT_GT(allowed, 5);  // a node, its tensors and a plan
+    EXPECT_EQ(DftiFreeDescriptor(&copy), 0);
+    EXPECT_EQ(DftiFreeDescriptor(&h), 0);
 }
 
 // ---- Dimensions without a descriptor

@@ -137,7 +137,7 @@ DFTI_DESCRIPTOR_HANDLE descriptor(const Case& c, int domain, bool in_place, cons
     share((zqr::dft::DftNode*)h, c.threads);
     int wrong = DftiSetValue(h, backward ? DFTI_BACKWARD_SCALE : DFTI_FORWARD_SCALE, scale);
     wrong += DftiSetValue(h, DFTI_PLACEMENT, in_place ? DFTI_INPLACE : DFTI_NOT_INPLACE);
-    wrong += DftiSetValue(h, DFTI_THREAD_LIMIT, c.threads ? 7 : backward ? 4 : 0);
+    wrong += DftiSetValue(h, DFTI_THREAD_LIMIT, c.threads ? 11 : backward ? 4 : 0);
     wrong += DftiSetValue(h, DFTI_NUMBER_OF_TRANSFORMS, c.batch);
     wrong += DftiSetValue(h, DFTI_INPUT_STRIDES, in.strides.data()) +
              DftiSetValue(h, DFTI_OUTPUT_STRIDES, out.strides.data());
@@ -406,7 +406,7 @@ TEST(Transforms, InterleavedPlanesThereAndBack)
     }
 }
 
-// By several threads, with uneven shares of planes, rows and columns, and more threads than planes.
+// By several threads, with uneven shares of planes, rows and columns, and more threads than planes or rows.
 TEST(Transforms, Shared)
 {
     const Case shared[] = {
@@ -418,7 +418,8 @@ TEST(Transforms, Shared)
     for (Case c : shared) {
         const bool line = c.n.size() == 1, split = line ? c.batch > 1 : c.n.size() == 2;
         const Data known(c), reals(c, true);
-        for (int threads : {1, 2, 3, 7}) {
+        for (int threads : {1, 2, 3, 7, 11}) {
+            if (threads == 11 && c.n.size() < 3) continue;
             c.threads = threads;
             for (bool in_place : {false, true}) {
                 if (in_place && c.in != c.out) continue;

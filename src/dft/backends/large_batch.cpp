@@ -17,7 +17,8 @@ template <class T> struct LargeBatch {
                node->complex_storage == DFTI_COMPLEX_COMPLEX && node->ordering == DFTI_ORDERED &&
                node->number_of_transforms > 2 && node->work_batch.rank == 1 && node->forward_scale == 1 &&
                node->backward_scale == 1 && node->input_offset == 0 && node->output_offset == 0 && n.rank == 1 &&
-               n[0].in_stride == 1 && n[0].out_stride == 1 && n[0].length >= least_length(node);
+               n[0].in_stride == 1 && n[0].out_stride == 1 && node->thread_services->cache_size() > 0 &&
+               n[0].length >= least_length(node);
     }
 
     // Of a line that fills a thread's share of the cache.

@@ -7,6 +7,7 @@
 #include "signal/codelets/columns.h"
 #include "signal/dft/ctx.h"
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <initializer_list>
 
@@ -14,8 +15,6 @@ namespace zqr::dft {
 namespace {
 
 template <bool wide> using Number = std::conditional_t<wide, double, float>;
-
-bool power_of_two(unsigned n) { return n && !(n & (n - 1)); }
 
 void set_kernels(DftNode* d, KernelKind kind, DimensionKernel forward, DimensionKernel backward)
 {
@@ -25,13 +24,12 @@ void set_kernels(DftNode* d, KernelKind kind, DimensionKernel forward, Dimension
 
 // ---- Plans
 
-// The longest lines with a plan; beyond them, only the four-step method helps.
-unsigned longest(unsigned n, bool wide) { return 1u << ((power_of_two(n) ? 27 : 25) - wide); }
+bool is_too_long(const DftNode* d, bool wide) { return unsigned(d->length) > longest_planned(d->length, wide); }
 
 template <PlanForm form, bool wide> int make_plan(DftNode* d, DftNode* = nullptr)
 {
     constexpr PlanKind kind = plan_kinds[form][wide];
-    if ((unsigned)d->length > longest(d->length, wide)) return DFTI_1D_LENGTH_EXCEEDS_INT32;
+    if (is_too_long(d, wide)) return DFTI_1D_LENGTH_EXCEEDS_INT32;
     constexpr int unscaled = 8;
     int status = kind.create(&(d->*kind.slot), d->length, unscaled, 0);
     if (!status) status = kind.work_size(d->*kind.slot, (int*)&d->dimension_work_size);
@@ -61,7 +59,7 @@ bool four_step_pays(const DftNode* d, const DftNode* head, bool wide)
     const int word = d->four_step_word;
     return head->ordering == DFTI_ORDERED && head->complex_storage == DFTI_COMPLEX_COMPLEX && head->work_rank == 1 &&
            head->in_stride == 1 && head->out_stride == 1 && word >= 16 &&
-           ((unsigned)d->length > longest(d->length, wide) || word >= 32 || head->workspace == DFTI_AVOID);
+           (is_too_long(d, wide) || word >= 32 || head->workspace == DFTI_AVOID);
 }
 
 template <class T, PlanForm form> void set_plan_kernels(DftNode* d)
@@ -112,11 +110,15 @@ template <bool wide> int plan_complex(DftNode* d, DftNode* head)
         return make_plan<split_plan, wide>(d);
     }
 
-    if (four_step_pays(d, head, wide) && !plan_matrix<T>(d, head)) {
-        set_kernels(d, kind, transform_matrix<T, false>, transform_matrix<T, true>);
-        d->kernel_kind = 0;
-        if (head->number_of_transforms == 1) head->flags |= four_step_single;
-        return 0;
+    if (four_step_pays(d, head, wide)) {
+        const int status = plan_matrix<T>(d, head);
+        if (!status) {
+            set_kernels(d, kind, transform_matrix<T, false>, transform_matrix<T, true>);
+            d->kernel_kind = 0;
+            if (head->number_of_transforms == 1) head->flags |= four_step_single;
+            return 0;
+        }
+        if (status == DFTI_MEMORY_ERROR && is_too_long(d, wide)) return status;
     }
 
     if (!wide && (d->length == 2 || d->length == 4) && head->in_stride == 1 && head->out_stride == 1) {
@@ -164,7 +166,8 @@ template <bool wide> int plan_real(DftNode* d, DftNode* head)
 int suggest_for_small_plane(const DftNode* head)
 {
     const unsigned points = head->total_length;
-    return head->work_rank == 2 && head->number_of_transforms == 1 && points < (power_of_two(points) ? 2048 : 343);
+    return head->work_rank == 2 && head->number_of_transforms == 1 &&
+           points < (std::has_single_bit(points) ? 2048 : 343);
 }
 
 int suggest_for_working_set(const DftNode* head)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "dft/dfti/node.h"
+#include <bit>
 
 extern "C" {
 #define ZQR_PLAN(form, kind)                                                                          \
@@ -27,6 +28,9 @@ ZQR_TRANSFORM(Fwd_CToC_32f, float) ZQR_TRANSFORM(Inv_CToC_32f, float)
 }
 
 namespace zqr::dft {
+
+// The longest lines with a plan.
+inline unsigned longest_planned(unsigned n, bool wide) { return 1u << ((std::has_single_bit(n) ? 27 : 25) - wide); }
 
 enum PlanForm { ordered_plan, out_of_order_plan, split_plan, real_plan };
 

@@ -5,6 +5,7 @@
 #include "dft/backends/children.h"
 #include "dft/backends/chirp.h"
 #include "dft/backends/lines.h"
+#include "dft/backends/plans.h"
 #include "dft/backends/real_sides.h"
 #include "dft/backends/team.h"
 #include <tuple>
@@ -12,10 +13,10 @@
 namespace zqr::dft {
 namespace {
 
-// n2 is even, and n1 at most 512 unless the smallest prime factor is larger.
+// n2 is even if n is, and n1 at most 512 unless the smallest prime factor is larger. An odd prime has n1 = 1.
 std::pair<int, int> split(int n)
 {
-    int n1 = 1, n2 = 2, rest = n / 2;
+    int n1 = 1, n2 = 2 - n % 2, rest = n / n2;
     for (int p : {3, 5}) {
         if (rest % (p * p) == 0) n1 *= p, n2 *= p, rest /= p * p;
     }
@@ -39,13 +40,12 @@ template <class T> struct RealLine {
     static bool accepts(const DftNode* node)
     {
         const Iotensor& t = node->work_lengths;
-        const int n = t[0].length;
-        const bool power_of_two = (n & (n - 1)) == 0;
-        const int longest_alone = 1 << ((power_of_two ? 27 : 25) - (sizeof(T) == 8));
-        return node->precision == precision_of<T> && node->forward_domain == DFTI_REAL &&
-               spectrum_format(node) != DFTI_PACK_FORMAT && t.rank == 1 && node->work_batch[0].length == 1 &&
-               t[0].in_stride == 1 && t[0].out_stride == 1 && n % 2 == 0 && n >= 16384 &&
-               (node->thread_count > 1 || n > longest_alone);
+        const int n = t[0].length, format = spectrum_format(node);
+        const bool too_long = unsigned(n) > longest_planned(n, sizeof(T) == 8), even = n % 2 == 0;
+        return node->precision == precision_of<T> && node->forward_domain == DFTI_REAL && t.rank == 1 &&
+               node->work_batch[0].length == 1 && t[0].in_stride == 1 && t[0].out_stride == 1 &&
+               (format == DFTI_CCS_FORMAT || (format == DFTI_PERM_FORMAT && even)) &&
+               (too_long ? split(n).first > 1 : even && n >= 16384 && node->thread_count > 1);
     }
 
     int build(DftNode* node)
@@ -77,7 +77,7 @@ template <class T> struct RealLine {
         Cx<T>* const spectra = memory;
         if (!spectra) return DFTI_MEMORY_ERROR;
         const bool perm = spectrum_format(node) == DFTI_PERM_FORMAT;
-        return run_team(node, node->thread_count, [&, x = x, y = y](const Team& team) {
+        const int status = run_team(node, node->thread_count, [&, x = x, y = y](const Team& team) {
             // Without it the kernels have to find some: nobody may leave while others wait.
             const Scratch<char> work(std::max(columns->dimension_work_size, rows->dimension_work_size));
             const auto [t, count] = team.part(n1, together);
@@ -95,6 +95,8 @@ template <class T> struct RealLine {
             if (!status) status |= backward ? transform_columns() : transform_rows<false>(team, y, perm, spectra, work);
             return status;
         });
+        if (backward && !status) clear_rest(node, y, x);
+        return status;
     }
 
 private:
@@ -117,7 +119,7 @@ private:
         const Scratch<Cx<T>> lines(uint64_t(block) * pitch);
         if (!lines) return DFTI_MEMORY_ERROR;
         int status = 0;
-        const auto [first, count] = team.part(half - 1, together);
+        const auto [first, count] = team.part((n2 - 1) / 2, together);
         for (int f = first + 1; f <= first + count && !status; f += block) {
             const int m = std::min(block, first + count + 1 - f);
             // What lies beyond the middle is found from the other end, conjugated.
@@ -144,22 +146,25 @@ private:
         return team.leads() && !status ? transform_outer_rows<backward>(y, perm, spectra, work) : status;
     }
 
-    // The first line and the last, numbers 0 and half: theirs are the real numbers of the spectrum, 0 and n / 2.
+    // Line 0 and, of an even n, line half: theirs are the real numbers of the spectrum, 0 and n / 2.
     template <bool backward> int transform_outer_rows(Cx<T>* y, bool perm, Cx<T>* spectra, void* work) const
     {
         const Scratch<Cx<T>> lines(uint64_t(2) * pitch);
         if (!lines) return DFTI_MEMORY_ERROR;
         Cx<T> *const first = lines, *const last = lines + pitch;
+        const bool even = n % 2 == 0;
         T& middle = perm ? y[0].im : y[n / 2].re;
         const auto number = [=, this](int i) {
             return i == 0 ? Cx<T>(y[0].re) : 2 * i == n ? Cx<T>(middle) : 2 * i < n ? y[i] : conj(y[n - i]);
         };
-        for (int k = 0; backward && k < n1; k++) first[k] = number(k * n2), last[k] = number(half + k * n2);
+        for (int k = 0; backward && k < n1; k++) first[k] = number(k * n2);
+        for (int k = 0; backward && even && k < n1; k++) last[k] = number(half + k * n2);
         int status = transform_row<backward>(0, spectra, first, work);
-        if (!status) status = transform_row<backward>(half, spectra, last, work);
+        if (!status && even) status = transform_row<backward>(half, spectra, last, work);
         if (backward || status) return status;
 
         for (int k = 0; 2 * k < n1; k++) y[k * n2] = first[k];
+        if (!even) return y[0].im = 0;
         for (int k = 0; 2 * k + 1 < n1; k++) y[half + k * n2] = last[k];
         const T real = (n1 % 2 ? last : first)[n1 / 2].re;
         y[0].im = 0;

@@ -35,7 +35,7 @@ template <int (*commit)(DftNode*)> int commit_main(const BackendRecord* record, 
     return status;
 }
 
-template <int (*commit)(DftNode*)> constexpr BackendRecord legacy = {commit_main<commit>, nullptr};
+template <int (*commit)(DftNode*)> constexpr BackendRecord main_backend = {commit_main<commit>, nullptr};
 
 // It alone has nothing to detach.
 bool is_main(const BackendRecord* record) { return !record->detach; }
@@ -46,7 +46,7 @@ template <const BackendRecord&... records>
 constexpr const BackendRecord* static_bkdown_list[] = {&records..., nullptr};
 
 #define B(name) zqr_dft_r7v_##name
-#define MAIN(kind) legacy<zqr_dft_commit_node_##kind##_omp>
+#define MAIN(kind) main_backend<zqr_dft_commit_node_##kind##_omp>
 
 constexpr auto& dc1d = static_bkdown_list<B(bkd_as2s_n_m), B(bkd_as2s_1_m), B(bkd_ds2s_1_1), B(bkd3_z), B(bkd2_z),
                                           B(bkd1_z), MAIN(d_c2c_1d), B(bluestein_z)>;
@@ -55,9 +55,9 @@ constexpr auto& sc1d = static_bkdown_list<B(bkd_as2s_n_m), B(bkd_as2s_1_m), B(bk
 constexpr auto& dr1d = static_bkdown_list<B(par_1d_r2c_d), MAIN(d_r2c_1d), B(bluestein_d)>;
 constexpr auto& sr1d = static_bkdown_list<B(par_1d_r2c_s), MAIN(s_r2c_1d), B(bluestein_s)>;
 constexpr auto& dcmd = static_bkdown_list<B(bkd_dc2c_3d), B(bkd_as2s_n_m), B(bkd_as2s_1_m), B(bkd_ds2s_1_1),
-                                          B(tiny_3d_z2z), B(tiny_2d_z2z), MAIN(d_c2c_md)>;
+                                          B(tiny_3d_z2z), B(tiny_2d_z2z), MAIN(d_c2c_md), B(bluestein_z)>;
 constexpr auto& scmd = static_bkdown_list<B(bkd_sc2c_3d), B(bkd_as2s_n_m), B(bkd_as2s_1_m), B(bkd_ss2s_1_1),
-                                          B(tiny_3d_c2c), B(tiny_2d_c2c), MAIN(s_c2c_md)>;
+                                          B(tiny_3d_c2c), B(tiny_2d_c2c), MAIN(s_c2c_md), B(bluestein_c)>;
 constexpr auto& drmd = static_bkdown_list<B(tiny_3d_z2d), B(tiny_2d_z2d), B(bkd_dr2c_3d), B(bkd_dr2c_2d),
                                           MAIN(d_r2c_md), B(par_1d_r2c_d), B(bluestein_d)>;
 constexpr auto& srmd = static_bkdown_list<B(tiny_2d_c2s), B(tiny_3d_c2s), B(bkd_sr2c_3d), B(bkd_sr2c_2d),
@@ -125,17 +125,32 @@ int static_dt_commit(DftNode* node)
 
     if (!node->backend_list || !*node->backend_list) return DFTI_NO_ERROR;
     int status = DFTI_INCONSISTENT_CONFIGURATION;
+    bool behind_main = false;
     for (auto backend = node->backend_list; *backend; backend++) {
         if (node->flags & main_backend_only && !is_main(*backend)) continue;
         const int answer = (*backend)->commit(*backend, node);
         if (!answer) return DFTI_NO_ERROR;
-        if (answer != backend_declines && answer != backend_declines_too) status = answer;
+        behind_main |= is_main(*backend);
+        if (answer == backend_declines || answer == backend_declines_too) continue;
+        if (status != DFTI_MEMORY_ERROR) status = answer;
+        // The next ones are slow and need more memory still.
+        if (behind_main && status != DFTI_1D_LENGTH_EXCEEDS_INT32) break;
     }
     return status;
 }
 
+// Several results in one place would leave the last, and spectra of reals have no arrays for their parts.
+static bool is_inconsistent(const DftNode* node)
+{
+    const Dimension& batch = node->batch[0];
+    const int distance = node->placement == DFTI_INPLACE ? batch.in_stride : batch.out_stride;
+    return (batch.length > 1 && distance == 0) ||
+           (node->forward_domain == DFTI_REAL && node->complex_storage == DFTI_REAL_REAL);
+}
+
 int static_dfti_commit(DftNode* node)
 {
+    if (is_inconsistent(node)) return DFTI_INCONSISTENT_CONFIGURATION;
     const bool complex = node->forward_domain == DFTI_COMPLEX;
     const int strides = complex && node->placement == DFTI_INPLACE;  // the input's on both sides
     if (zqr_dft_r7v_Iotensor_copy(&node->work_lengths, &node->lengths, strides)) return DFTI_MEMORY_ERROR;
