@@ -1,7 +1,6 @@
 // Channels brought to mean 0 and variance 1 over all images, then scaled and shifted.
 #include "blas/level1/level1.h"
 #include "dnn/layout.h"
-#include <array>
 #include <cmath>
 
 namespace zqr::dnn {
@@ -26,70 +25,96 @@ template <class T> struct BatchNormalization : DnnPrimitive {
     }
 };
 
-// One channel, or as many as a register has numbers where they lie side by side. Registers then hold a number of each
-// channel, else numbers of one channel.
-template <class T, bool several> struct Channels : At<T, several> {
+// Channels that are taken together, where they lie side by side, or a single one.
+template <class T, bool several> struct Channels {
+    static constexpr int most = several ? 512 : 1;
     const Walk& walk;  // the elements of the first
+    int first, n;
 
-    // What an array holds for the channels, in all lanes.
-    Pack<T> of(const T* x) const { return several ? this->load(x) : all(x[this->i]); }
-
-    // n sums over the elements. add(at, sums) adds the terms of an element or of a register.
-    template <int n, class Add> std::array<Pack<T>, n> totals(const Add& add) const
+    // Calls f(c, begin, length, step) for the elements of channel c, or of as many channels as a register has numbers.
+    // Rows of many channels are read a few at a time, while they are near.
+    template <class F> void rows(const F& f) const
     {
-        constexpr int side_by_side = 4 / n;  // so that no addition waits for the one before it
-        constexpr int taken = several ? 1 : Pack<T>::size;
-        std::array<Pack<T>, n> total = {};
         walk.each([&](int begin, int, int length, int step, int) {
-            Pack<T> sum[side_by_side][n] = {}, rest[n] = {};
-            int k = 0;
-            if (several || step == 1) for (; k <= length - side_by_side * taken; k += side_by_side * taken) {
-                unroll<side_by_side>([&](auto i) ZQR_LAMBDA {
-                    add(At<T, true>{begin + (k + i * taken) * step}, sum[i]);
+            if constexpr (several) {
+                const int some = std::clamp(4096 / n, 4, 256);
+                for (int k = 0; k < length; k += some) sweep<T>(n, 0, [&](auto c) {
+                    f(c, begin + k * step + c.i, std::min(some, length - k), step);
                 });
-            }
-            for (; k < length; k++) {
-                Pack<T> one[n] = {};
-                add(At<T, several>{begin + k * step}, one);
-                for (int i = 0; i < n; i++) rest[i] += several ? one[i] : all(one[i].first());
-            }
-            for (int i = 0; i < n; i++) {
-                for (int j = 1; j < side_by_side; j++) sum[0][i] += sum[j][i];
-                if (!several) join(sum[0][i]);
-                total[i] += sum[0][i] + rest[i];
-            }
+            } else f(At<T, false>{0}, begin, length, step);
         });
-        return total;
     }
 
-    // y becomes f(at), element by element or register by register.
-    template <class F> void fill(T* y, const F& f) const
+    // What an array holds for these channels; for a single one, in all lanes.
+    static auto of(auto c)
     {
-        walk.each([&](int begin, int, int n, int step, int) {
+        return [=](const T* x) { return c.whole ? c.load(x) : all(x[c.i]); };
+    }
+
+    // Sums for each channel. prepare(of)(at, sums) adds the terms of an element or of a register.
+    template <int sums, class Prepare> void add_up(double (&total)[sums][most], const Prepare& prepare) const
+    {
+        for (auto& t : total) std::fill_n(t, n, 0);
+        rows([&](auto c, int begin, int length, int step) {
+            constexpr int side_by_side = 4 / sums;  // so that no addition waits for the one before it
+            const auto add = prepare(of(c));
+            const bool in_registers = !c.whole && step == 1;
+            for (int k = 0; k < length;) {
+                const int end = c.whole ? length : std::min(k + 1024, length);  // millions would lose digits
+                Pack<T> sum[side_by_side][sums] = {}, rest[sums] = {};
+                const auto most_of = [&](auto whole, int taken) ZQR_LAMBDA {
+                    for (; k <= end - side_by_side * taken; k += side_by_side * taken) {
+                        unroll<side_by_side>([&](auto i) ZQR_LAMBDA {
+                            add(At<T, whole>{begin + (k + i * taken) * step}, sum[i]);
+                        });
+                    }
+                };
+                if (in_registers) most_of(std::true_type{}, Pack<T>::size);
+                else most_of(std::bool_constant<c.whole>{}, 1);
+                for (; k < end; k++) add(At<T, c.whole>{begin + k * step}, rest);
+                for (int i = 0; i < sums; i++) {
+                    for (int j = 1; j < side_by_side; j++) sum[0][i] += sum[j][i];
+                    if (in_registers) join(sum[0][i]);
+                    add_to(total[i], c, sum[0][i] + rest[i]);
+                }
+            }
+        });
+    }
+    static void add_to(double* total, At<T, false> c, Pack<T> sum) { total[c.i] += sum.first(); }
+    static void add_to(double* total, At<T, true> c, Pack<T> sum)
+    {
+        typedef double Doubles __attribute__((vector_size(Pack<T>::size * 8)));
+        Doubles d;
+        memcpy(&d, total + c.i, sizeof d);
+        d += __builtin_convertvector(sum.v, Doubles);
+        memcpy(total + c.i, &d, sizeof d);
+    }
+
+    // y becomes prepare(of)(at), element by element or register by register.
+    template <class Prepare> void fill(T* y, const Prepare& prepare) const
+    {
+        rows([&](auto c, int begin, int length, int step) {
+            const auto value = prepare(of(c));
             const auto one = [&](auto at) {
                 at.i += begin;
-                at.store(y, f(at));
+                at.store(y, value(at));
             };
-            if (several) for (int k = 0; k < n; k++) one(At<T, true>{k * step});
-            else blas::each<T>(n, step, y + begin, step, [&](auto at, auto) { one(at); });
+            if (c.whole) for (int k = 0; k < length; k++) one(At<T, true>{k * step});
+            else blas::each<T>(length, step, y + begin, step, [&](auto at, auto) { one(at); });
         });
     }
 };
 
-// Calls f(channels) for all channels, shared among threads.
+// Calls f(channels) for all of them, shared among threads.
 template <class T, class F> void for_channels(const BatchNormalization<T>* p, const F& f)
 {
-    share<T>(p->channels.n, [&](unsigned begin, unsigned end, unsigned) {
-        const auto some = [&](auto at) { f(Channels<T, at.whole>{{int(begin) + at.i}, p->channel}); };
-        if (p->channels.inside == 1) sweep<T>(end - begin, 0, some);
-        else for (unsigned c = 0; c < end - begin; c++) some(At<T, false>{int(c)});
+    share<T>(p->channels.n, [&](int begin, int end, unsigned) {
+        const auto together = [&]<class Some>(Some) {
+            for (int c = begin; c < end; c += Some::most) f(Some{p->channel, c, std::min(Some::most, end - c)});
+        };
+        if (p->channels.inside == 1) together(Channels<T, true>{p->channel});
+        else together(Channels<T, false>{p->channel});
     });
-}
-
-template <class T> Pack<T> inverse_root(Pack<T> v)
-{
-    for (int k = 0; k < v.size; k++) v.v[k] = 1 / std::sqrt(v.v[k]);
-    return v;
 }
 
 // The statistics of version 1 lie in the workspace, with the inverse of the deviation in place of the variance.
@@ -99,24 +124,36 @@ int normalize(BatchNormalization<T>* p, const T* x, T* y, const T*, const T* sca
               T* workspace)
 {
     const unsigned channels = p->channels.n;
-    const Pack<T> count = all(T(p->channel.shape[0].elements())), epsilon = all(p->epsilon);
+    const T count = p->channel.shape[0].elements();
     for_channels(p, [=](const auto& c) {
-        const T* const from = x + p->channels.at(c.i);
-        Pack<T> m, v;
-        if (p->flags & given_statistics) m = c.of(mean), v = c.of(variance);
+        constexpr int most = c.most;
+        const T* const from = x + p->channels.at(c.first);
+        T m[most], v[most], factor[most], shift[most];
+        if (p->flags & given_statistics) std::copy_n(mean + c.first, c.n, m), std::copy_n(variance + c.first, c.n, v);
         else {
-            m.v = c.template totals<1>([=](auto at, auto& sum) { sum[0] += at.load(from); })[0].v / count.v;
-            v.v = c.template totals<1>([=](auto at, auto& sum) {
-                const Pack<T> d = at.load(from) - m;
-                sum[0] += d * d;
-            })[0].v / count.v;
+            double sum[1][most];
+            c.add_up(sum, [=](auto) { return [=](auto at, auto& sum) { sum[0] += at.load(from); }; });
+            for (int k = 0; k < c.n; k++) m[k] = T(sum[0][k]) / count;
+            c.add_up(sum, [&](auto of) {
+                return [=, m = of(m)](auto at, auto& sum) {
+                    const Pack<T> d = at.load(from) - m;
+                    sum[0] += d * d;
+                };
+            });
+            for (int k = 0; k < c.n; k++) v[k] = T(sum[0][k]) / count;
         }
-        const Pack<T> inverse = inverse_root(epsilon + v);
-        Pack<T> factor = inverse, shift = all(T(-0.0));  // which changes no number
-        if (p->flags & scaled) factor = inverse * c.of(scale), shift = c.of(scale + channels);
-        c.fill(y + p->channels.at(c.i), [=](auto at) { return (at.load(from) - m) * factor + shift; });
-        if (p->version == 1) c.store(workspace, m), c.store(workspace + channels, inverse);
-        else if (!(p->flags & given_statistics)) c.store(mean, m), c.store(variance, v);
+        for (int k = 0, i = c.first; k < c.n; k++, i++) {
+            const T inverse = 1 / std::sqrt(p->epsilon + v[k]);
+            factor[k] = p->flags & scaled ? inverse * scale[i] : inverse;
+            shift[k] = p->flags & scaled ? scale[channels + i] : T(-0.0);  // which changes no number
+            if (p->version == 1) workspace[i] = m[k], workspace[channels + i] = inverse;
+            else if (!(p->flags & given_statistics)) mean[i] = m[k], variance[i] = v[k];
+        }
+        c.fill(y + p->channels.at(c.first), [&](auto of) {
+            return [=, m = of(m), factor = of(factor), shift = of(shift)](auto at) {
+                return (at.load(from) - m) * factor + shift;
+            };
+        });
     });
     return DNN_SUCCESS;
 }
@@ -126,27 +163,37 @@ int to_data(BatchNormalization<T>* p, const T* x, T* dx, const T* dy, const T* s
             T* variance, T* workspace)
 {
     const unsigned channels = p->channels.n;
-    const Pack<T> count = all(T(p->channel.shape[0].elements())), epsilon = all(p->epsilon);
+    const Pack<T> count = all(T(p->channel.shape[0].elements()));
     if (p->version == 1) mean = workspace, scale_gradient = workspace + 2 * channels;
     for_channels(p, [=](const auto& c) {
-        const T *const from = x + p->channels.at(c.i), *const gradient = dy + p->channels.at(c.i);
-        const Pack<T> inverse = p->version == 1 ? c.of(workspace + channels) : inverse_root(c.of(variance) + epsilon);
-        const Pack<T> m = c.of(mean);
-        const auto [sum, product] = c.template totals<2>([=](auto at, auto& sum) {
-            const Pack<T> d = at.load(gradient);
-            sum[0] += d, sum[1] += (at.load(from) - m) * d;
+        constexpr int most = c.most;
+        const T *const from = x + p->channels.at(c.first), *const gradient = dy + p->channels.at(c.first);
+        const T* const m = mean + c.first;
+        double sum[2][most];
+        c.add_up(sum, [=](auto of) {
+            return [=, m = of(m)](auto at, auto& sum) {
+                const Pack<T> d = at.load(gradient);
+                sum[0] += d, sum[1] += (at.load(from) - m) * d;
+            };
         });
-        const Pack<T> of_scale = inverse * product, factor = p->flags & scaled ? c.of(scale) * inverse : inverse;
-        T* const to = dx + p->channels.at(c.i);
-        if (p->flags & given_statistics) c.fill(to, [=](auto at) { return at.load(gradient) * factor; });
-        else {
-            const Pack<T> level = {sum.v / count.v}, slope = inverse * of_scale;
-            c.fill(to, [=](auto at) {
+        T factor[most], level[most], slope[most];
+        for (int k = 0, i = c.first; k < c.n; k++, i++) {
+            const T inverse = p->version == 1 ? workspace[channels + i] : 1 / std::sqrt(variance[i] + p->epsilon);
+            const T of_scale = inverse * T(sum[1][k]);
+            factor[k] = p->flags & scaled ? scale[i] * inverse : inverse;
+            level[k] = T(sum[0][k]) / count.first(), slope[k] = inverse * of_scale;
+            if (p->flags & scaled) scale_gradient[i] = of_scale, scale_gradient[channels + i] = sum[0][k];
+        }
+        T* const to = dx + p->channels.at(c.first);
+        if (p->flags & given_statistics) c.fill(to, [&](auto of) {
+            return [=, factor = of(factor)](auto at) { return at.load(gradient) * factor; };
+        });
+        else c.fill(to, [&](auto of) {
+            return [=, m = of(m), factor = of(factor), level = of(level), slope = of(slope)](auto at) {
                 const Pack<T> away = (at.load(from) - m) * slope;
                 return (at.load(gradient) - level - Pack<T>{away.v / count.v}) * factor;
-            });
-        }
-        if (p->flags & scaled) c.store(scale_gradient, of_scale), c.store(scale_gradient + channels, sum);
+            };
+        });
     });
     return DNN_SUCCESS;
 }

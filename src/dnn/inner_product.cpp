@@ -30,10 +30,8 @@ template <class T> int InnerProduct<T>::run(void** resources)
 // The layouts of a record that knows its sizes.
 template <class T> int describe(InnerProduct<T>* p)
 {
-    if (p->kind != inner_product + backward_bias) {
-        p->source = simple_layout<T>(p->dimension, p->sizes);
-        p->filter = simple_layout<T>({p->inputs, p->outputs});
-    }
+    p->source = simple_layout<T>(p->dimension, p->sizes);
+    p->filter = simple_layout<T>({p->inputs, p->outputs});
     p->destination = simple_layout<T>({p->outputs, p->images});
     p->bias = simple_layout<T>({p->outputs});
     return DNN_SUCCESS;

@@ -6,6 +6,8 @@
 namespace zqr::dnn {
 namespace {
 
+constexpr std::integral_constant<int, 1> in_a_row;  // the step from one output to the next
+
 template <class T> struct Pooling : DnnPrimitive {
     DnnLayout source, destination;  // of the forward direction, or of their gradients
     bool forward;
@@ -28,21 +30,33 @@ template <class T> struct Pooling : DnnPrimitive {
     int run(void** resources);
     DnnLayout layout(unsigned slot) const;
 
-    // Outputs side by side whose windows have equal shapes, in one row or more.
+    // Outputs side by side whose windows have equal shapes, in one row or more, or one output in several planes.
     struct Run {
-        int first, n, rows;
+        int first, n, rows, planes;
         unsigned place;     // in the plane: the first element of the first window; the others lie along the axes
         const Axis* cells;
     };
     // Calls f(run) for all outputs. Several rows at once are quicker, single ones keep the order.
-    template <class F> void each_run(bool single_rows, const F& f) const;
-    // Calls f(first output, place, step from window to window) for the rows of a run; places are from its own on.
+    template <class F> void each_run(int planes, bool single_rows, const F& f) const;
+    // Calls f(first output, place, n, step from window to window, step from output to output) for the rows of a run;
+    // places are from its own on.
     template <class F> void each_row(const Run& run, const F& f) const
     {
+        if (run.planes > 1) return with_step(source.strides[dimensions], [&](auto step) {
+            f(run.first, 0, run.planes, step, int(destination.strides[dimensions]));
+        });
         const Extent& y = extent[dimensions > 1];
         with_step(extent[0].step * extent[0].stride, [&](auto step) {
-            for (int i = 0; i < run.rows; i++) f(run.first + i * extent[0].out, i * y.step * y.stride, step);
+            for (int i = 0; i < run.rows; i++) {
+                f(run.first + i * extent[0].out, i * y.step * y.stride, run.n, step, in_a_row);
+            }
         });
+    }
+    unsigned largest_window() const
+    {
+        unsigned n = 1;
+        for (int k = 0; k < dimensions; k++) n *= std::min(extent[k].window, extent[k].in);
+        return n;
     }
     // What the elements of a window are divided by, one number after the other.
     int divisors(const Axis* cells, T* divisor) const;
@@ -50,7 +64,7 @@ template <class T> struct Pooling : DnnPrimitive {
 
 constexpr int longest_run = 256;
 
-template <class T> template <class F> void Pooling<T>::each_run(bool single_rows, const F& f) const
+template <class T> template <class F> void Pooling<T>::each_run(int planes, bool single_rows, const F& f) const
 {
     const Extent& x = extent[0];
     Axis cells[30];
@@ -62,12 +76,12 @@ template <class T> template <class F> void Pooling<T>::each_run(bool single_rows
             cells[k] = {unsigned(std::max(extent[k].end(output[k]) - begin, 0)), extent[k].stride, 0};
             row += begin * extent[k].stride;
         }
-        const int rows = dimensions > 1 && !single_rows ? extent[1].alike(output[1]) : 1;
+        const int rows = dimensions > 1 && !single_rows && planes == 1 ? extent[1].alike(output[1]) : 1;
         for (int i = 0, n; i < x.out; i += n) {
             const int begin = x.begin(i);
-            n = std::min(x.alike(i), longest_run);
+            n = planes > 1 ? 1 : std::min(x.alike(i), longest_run);
             cells[0] = {unsigned(std::max(x.end(i) - begin, 0)), x.stride, 0};
-            f(Run{first + i, n, rows, row + begin * x.stride, cells});
+            f(Run{first + i, n, rows, planes, row + begin * x.stride, cells});
         }
         first += rows * x.out;
         if (dimensions == 1) return;
@@ -96,16 +110,19 @@ unsigned count(const Axis* cells, int dimensions)
     return n;
 }
 
-// Calls f(places, n, first) for the elements of a window in pieces of at most 64. A window inside the padding has none.
+constexpr unsigned piece = 64;
+
+// Calls f(places, n, first) for the elements of a window, piece by piece. A window inside the padding has none.
 template <class F> void in_pieces(const Axis* cells, int dimensions, unsigned at, const F& f)
 {
-    int place[64], n = 0;
-    bool first = true;
-    visit(cells, dimensions, 0, count(cells, dimensions), at, 0, [&](unsigned j, unsigned) {
-        place[n++] = j;
-        if (n == 64) f(place, std::exchange(n, 0), std::exchange(first, false));
-    });
-    if (n) f(place, n, first);
+    const unsigned all = count(cells, dimensions);
+    for (unsigned begin = 0; begin < all; begin += piece) {
+        int place[piece], n = 0;
+        visit(cells, dimensions, begin, std::min(begin + piece, all), at, 0, [&](unsigned j, unsigned) {
+            place[n++] = j;
+        });
+        f(place, n, begin == 0);
+    }
 }
 
 // ---- Forward
@@ -117,24 +134,25 @@ template <bool largest, class T> ZQR_INLINE Pack<T> extreme(Pack<T> v, Pack<T> m
     else return {largest ? _mm_max_pd(v.v, m.v) : _mm_min_pd(v.v, m.v)};
 }
 
-template <class T, bool largest> void extremes(const Pooling<T>& p, const T* x, T* y, int* places)
+template <class T, bool largest> void extremes(const Pooling<T>& p, const T* x, T* y, int* places, int planes)
 {
-    p.each_run(false, [&](const auto& run) {
-        if (!count(run.cells, p.dimensions)) p.each_row(run, [&](int output, int, auto) {
-            std::fill_n(y + output, run.n, T(0));
-            std::fill_n(places + output, run.n, -1);
+    p.each_run(planes, false, [&](const auto& run) {
+        if (!count(run.cells, p.dimensions)) p.each_row(run, [&](int output, int, int n, auto, auto apart) {
+            for (int k = 0; k < n; k++) y[output + k * apart] = 0, places[output + k * apart] = -1;
         });
         in_pieces(run.cells, p.dimensions, run.place, [&](const int* cell, int cells, bool first) {
-            p.each_row(run, [&](int output, int row, auto step) {
+            p.each_row(run, [&](int output, int row, int n, auto step, auto apart) {
+                constexpr bool one_plane = !std::is_same_v<decltype(apart), int>;
                 T* const best = y + output;
                 int* const place = places + output;
-                sweep<T>(run.n, 0, [=](auto at) {
+                sweep<T>(n, 0, [=](auto at) {
                     using Places = decltype(Pack<T>().v < Pack<T>().v);
                     constexpr int size = at.whole ? Pack<T>::size : 1;
-                    Pack<T> most = first ? load(at, x + row + cell[0], step) : at.load(best);
+                    Pack<T> most = first ? load(at, x + row + cell[0], step) : load(at, best, apart);
                     Places where = {}, lane = {};
                     for (int k = 0; k < size; k++) {
-                        lane[k] = row + (at.i + k) * step, where[k] = first ? lane[k] + cell[0] : place[at.i + k];
+                        lane[k] = one_plane ? row + (at.i + k) * step : 0;
+                        where[k] = first ? lane[k] + cell[0] : place[(at.i + k) * apart];
                     }
                     // Of equal ones the first stays.
                     for (int k = first; k < cells; k++) {
@@ -143,34 +161,39 @@ template <class T, bool largest> void extremes(const Pooling<T>& p, const T* x, 
                         most = extreme<largest>(v, most);
                         where = better ? lane + cell[k] : where;
                     }
-                    at.store(best, most);
-                    for (int k = 0; k < size; k++) place[at.i + k] = where[k];
+                    store(at, best, apart, most);
+                    for (int k = 0; k < size; k++) place[(at.i + k) * apart] = where[k];
                 });
             });
         });
     });
 }
 
-template <class T> void averages(const Pooling<T>& p, const T* x, T* y)
+template <class T> void averages(const Pooling<T>& p, const T* x, T* y, int planes)
 {
-    p.each_run(false, [&](const auto& run) {
+    p.each_run(planes, p.largest_window() > piece, [&](const auto& run) {
         T divisor[30];
         const int divisors = p.divisors(run.cells, divisor);
-        if (!count(run.cells, p.dimensions)) p.each_row(run, [&](int output, int, auto) {
-            std::fill_n(y + output, run.n, T(0));
-        });
-        in_pieces(run.cells, p.dimensions, run.place, [&](const int* cell, int cells, bool first) {
-            p.each_row(run, [&](int output, int row, auto step) {
-                sweep<T>(run.n, 0, [&, sum = y + output, d = all(divisor[0])](auto at) {
-                    Pack<T> s = first ? Pack<T>{} : at.load(sum);
+        const unsigned window = count(run.cells, p.dimensions);
+        const bool at_once = window && window <= piece;
+        double total[longest_run];  // in single precision the sums of large windows would lose digits
+        if (!at_once) std::fill_n(total, longest_run, 0);
+        in_pieces(run.cells, p.dimensions, run.place, [&](const int* cell, int cells, bool) {
+            p.each_row(run, [&](int output, int row, int n, auto step, auto apart) {
+                sweep<T>(n, 0, [&, d = all(divisor[0])](auto at) {
+                    Pack<T> s = {};
                     for (int k = 0; k < cells; k++) {
                         auto v = load(at, x + row + cell[k], step).v / d.v;
                         for (int l = 1; l < divisors; l++) v /= all(divisor[l]).v;
                         s.v += v;
                     }
-                    at.store(sum, s);
+                    if (at_once) store(at, y + output, apart, s);
+                    else for (int k = 0; k < (at.whole ? s.size : 1); k++) total[at.i + k] += s.v[k];
                 });
             });
+        });
+        if (!at_once) p.each_row(run, [&](int output, int, int n, auto, auto apart) {
+            for (int k = 0; k < n; k++) y[output + k * apart] = total[k];
         });
     });
 }
@@ -185,10 +208,10 @@ template <class T> void to_extremes(const Pooling<T>& p, T* dx, const T* dy, con
     }
 }
 
-template <class T> void to_averages(const Pooling<T>& p, T* dx, const T* dy)
+template <class T> void to_averages(const Pooling<T>& p, T* dx, const T* dy, int planes)
 {
     const auto overlap = [](const auto& extent) { return extent.step < extent.window; };
-    p.each_run(std::any_of(p.extent, p.extent + p.dimensions, overlap), [&](const auto& run) {
+    p.each_run(planes, std::any_of(p.extent, p.extent + p.dimensions, overlap), [&](const auto& run) {
         // Backwards through the window, so that each element gets its parts in the order of the outputs.
         Axis back[30];
         unsigned last = run.place;
@@ -199,15 +222,18 @@ template <class T> void to_averages(const Pooling<T>& p, T* dx, const T* dy)
         T divisor[30];
         const int divisors = p.divisors(run.cells, divisor);
         in_pieces(back, p.dimensions, last, [&](const int* cell, int cells, bool) {
-            p.each_row(run, [&](int output, int row, auto step) {
+            p.each_row(run, [&](int output, int row, int n, auto step, auto apart) {
                 T part[longest_run];
-                std::copy_n(dy + output, run.n, part);
+                for (int k = 0; k < n; k++) part[k] = dy[output + k * apart];
                 for (int l = 0; l < divisors; l++) {
-                    for (int k = 0; k < run.n; k++) part[k] /= divisor[l];
+                    for (int k = 0; k < n; k++) part[k] /= divisor[l];
                 }
-                for (int i = 0; i < cells; i++) {
-                    T* const to = dx + row + cell[i];
-                    for (int k = 0; k < run.n; k++) to[k * step] += part[k];
+                const auto add = [=, &part](int i, int k) { dx[row + cell[i] + k * step] += part[k]; };
+                // Planes that do not lie side by side may all fall on the same few lines of the cache.
+                if constexpr (std::is_same_v<decltype(apart), int> && std::is_same_v<decltype(step), int>) {
+                    for (int k = 0; k < n; k++) for (int i = 0; i < cells; i++) add(i, k);
+                } else {
+                    for (int i = 0; i < cells; i++) for (int k = 0; k < n; k++) add(i, k);
                 }
             });
         });
@@ -219,23 +245,31 @@ template <class T> void to_averages(const Pooling<T>& p, T* dx, const T* dy)
 template <class T> int Pooling<T>::run(void** resources)
 {
     const unsigned last = source.dimension - 1, outputs = destination.strides[last - 1];
+    // Short rows would fill no registers.
+    const unsigned apart = source.strides[last - 1], together = apart == 1 || extent[0].out < 8 ? 64 : 1;
     share<T>(channels * source.sizes[last], [&](unsigned begin, unsigned end, unsigned) {
-        for (unsigned i = begin; i < end; i++) {
-            const unsigned in = i % channels * source.strides[last - 1] + i / channels * source.strides[last];
+        for (unsigned i = begin, n; i < end; i += n) {
+            n = std::min({together, channels - i % channels, end - i});
+            const unsigned in = i % channels * apart + i / channels * source.strides[last];
             T* const x = (T*)resources[forward ? DNN_SRC : DNN_DIFF_SRC] + in;
             T* const y = (T*)resources[forward ? DNN_DST : DNN_DIFF_DST] + i * outputs;
             int* const place = (int*)resources[DNN_WORKSPACE] + i * outputs;
             if (forward) {
-                if (algorithm == DNN_MAXIMUM) extremes<T, true>(*this, x, y, place);
-                else if (algorithm == DNN_MINIMUM) extremes<T, false>(*this, x, y, place);
-                else averages(*this, x, y);
+                if (algorithm == DNN_MAXIMUM) extremes<T, true>(*this, x, y, place, n);
+                else if (algorithm == DNN_MINIMUM) extremes<T, false>(*this, x, y, place, n);
+                else averages(*this, x, y, n);
                 continue;
             }
-            plane.each([=](unsigned at, unsigned, unsigned n, unsigned step, unsigned) {
-                for (unsigned k = 0; k < n; k++) x[at + k * step] = 0;
+            plane.each([=](unsigned at, unsigned, unsigned length, unsigned step, unsigned) {
+                if (apart == 1) for (unsigned k = 0; k < length; k++) std::fill_n(x + at + k * step, n, 0);
+                else for (unsigned j = 0; j < n; j++) {
+                    for (unsigned k = 0; k < length; k++) x[at + j * apart + k * step] = 0;
+                }
             });
-            if (algorithm <= DNN_MINIMUM) to_extremes(*this, x, y, place, outputs);
-            else to_averages(*this, x, y);
+            if (algorithm > DNN_MINIMUM) to_averages(*this, x, y, n);
+            else for (unsigned j = 0; j < n; j++) {
+                to_extremes(*this, x + j * apart, y + j * outputs, place + j * outputs, outputs);
+            }
         }
     });
     return DNN_SUCCESS;

@@ -27,4 +27,10 @@ template <class T, bool whole, class Step> ZQR_INLINE Pack<T> load(At<T, whole> 
     else return {__builtin_shufflevector(zqr::load(p).v, zqr::load(p + last).v, 0, 3)};
 }
 
+template <class T, bool whole, class Step> ZQR_INLINE void store(At<T, whole> at, T* row, Step step, Pack<T> a)
+{
+    if constexpr (std::is_same_v<Step, std::integral_constant<int, 1>>) at.store(row, a);
+    else at.store(row, step, a);
+}
+
 } // namespace zqr::dnn

@@ -116,6 +116,37 @@ TYPED_TEST(Normalization, OfBatches)
     }
 }
 
+// Sums of a whole batch must keep their digits.
+TEST(LargeBatches, AreNormalized)
+{
+    using T = float;
+    const struct { Sizes sizes, strides; } cases[] = {
+        {{1000, 500, 1, 1}, {}}, {{500, 400, 3, 1}, {3, 1500, 1, 1}}, {{250, 200, 4, 4}, {4, 1000, 1, 200000}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.sizes[2] << " channels");
+        const Layout<T> data(c.sizes, c.strides);
+        Layer<T> forward(DNN(BatchNormalizationCreateForward_v2), data.p, T(0), 0u);
+        Layer<T> backward(DNN(BatchNormalizationCreateBackward_v2), data.p, T(0), 2u);
+        const unsigned channels = c.sizes[2], all = forward.count(DNN_SRC), n = all / channels;
+        T *const x = forward.at(DNN_SRC), *const dy = backward.at(DNN_DIFF_DST);
+        for (unsigned i = 0; i < all; i++) x[i] = 99.1 + i / channels % 2 * 2, dy[i] = 0.1 + i / channels % 2 * 2;
+        const auto mean = forward.at(DNN_BIAS), variance = forward.at(DNN_DIFF_BIAS);
+        const auto y = forward.run(DNN_DST);
+        backward.set(DNN_FILTER, std::vector<T>(2 * channels, 1));
+        backward.resources[DNN_SRC] = x, backward.resources[DNN_BIAS] = mean;
+        backward.resources[DNN_DIFF_BIAS] = variance;
+        backward.at(DNN_DIFF_SRC);
+        const auto gradient = backward.run(DNN_DIFF_FILTER);
+        for (unsigned k = 0; k < channels; k++) {
+            EXPECT_NEAR(mean[k], 100.1, 1e-3);
+            EXPECT_NEAR(variance[k], 1, 1e-5);
+            EXPECT_NEAR(y[k], -1, 1e-3);
+            EXPECT_NEAR(gradient[k] / n, 1, 1e-3);
+            EXPECT_NEAR(gradient[channels + k] / n, 1.1, 1e-5);
+        }
+    }
+}
+
 // ---- Over neighbouring channels
 
 TYPED_TEST(Normalization, OfResponses)
@@ -125,7 +156,7 @@ TYPED_TEST(Normalization, OfResponses)
     const struct { Sizes sizes, strides; unsigned format, channels, size; T beta; } cases[] = {
         {{3, 2, 7, 2}, {}, DNN_SIMPLE, 7, 5, 0.75},
         {{3, 2, 6, 1}, {6, 18, 1, 36}, DNN_SIMPLE, 6, 4, 0.6},
-        {{35, 1, 1, 1}, {}, DNN_SIMPLE, 1, 3, 0.75},
+        {{135, 1, 1, 1}, {}, DNN_SIMPLE, 1, 3, 0.75},
         {{1, 1, 36, 1}, {}, DNN_SIMPLE, 36, 40, 0.75},  // a window beyond all channels
         {{b, 3, 2, 3, 1}, {}, DNN_NBX_DATA, 3 * b, 3, 1},
     };

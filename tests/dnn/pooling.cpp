@@ -18,7 +18,8 @@ const Geometry geometries[] = {
     {"one window", {3, 4, 2, 1}, {}, {3, 4}, {1, 1}, {0, 0}, {1, 1}},
     {"a window in the padding", {3, 3, 1, 1}, {}, {2, 2}, {1, 1}, {-2, 0, 0, 0}, {4, 2}},
     {"a window far outside", {10, 1, 1, 1}, {}, {1, 1}, {INT_MAX - 4, 1}, {4 - INT_MAX, 0, 6, 0}, {2, 1}},
-    {"channels fastest", {6, 5, 3, 2}, {3, 18, 1, 90}, {3, 2}, {2, 1}, {-1, 0}, {4, 4}},
+    {"small planes", {5, 3, 71, 2}, {}, {2, 2}, {2, 1}, {0, 0}, {3, 2}},
+    {"channels fastest", {6, 5, 7, 2}, {7, 42, 1, 210}, {3, 2}, {2, 1}, {-1, 0}, {4, 4}},
     {"a line", {5, 2, 3}, {}, {3}, {1}, {0}, {3}},
     {"volumes", {4, 5, 5, 2, 1}, {}, {2, 3, 2}, {2, 1, 3}, {0, -1, 0}, {2, 5, 2}},
     {"long rows", {600, 1, 1, 1}, {}, {3, 1}, {1, 1}, {-1, 0}, {600, 1}},
@@ -96,6 +97,24 @@ TYPED_TEST(Pooling, BothWays)
         };
         expect_near(forward.run(DNN_DST), y);
         expect_near(backward.run(DNN_DIFF_SRC), dx);
+    }
+}
+
+// Sums of whole pictures must keep their digits.
+TEST(LargeWindows, AreAveraged)
+{
+    using T = float;
+    const struct { Sizes sizes, window; } cases[] = {
+        {{1000, 1000, 1, 1}, {1000, 1000}}, {{224, 224, 5, 1}, {224, 224}}, {{100, 60, 1, 1}, {60, 59}}};
+    for (const auto& c : cases) {
+        const unsigned steps[] = {1, 1};
+        const int none[] = {0, 0};
+        const Layout<T> source(c.sizes);
+        const unsigned* const window = c.window.data();
+        Layer<T> forward(DNN(PoolingCreateForward), DNN_AVERAGE_INSIDE, source.p, window, steps, none, 0u);
+        forward.at(DNN_WORKSPACE);
+        forward.set(DNN_SRC, std::vector<T>(forward.count(DNN_SRC), 1000.1));
+        for (T mean : forward.run(DNN_DST)) EXPECT_NEAR(mean, 1000.1, 0.01);
     }
 }
 
