@@ -1,5 +1,5 @@
 // Direct convolution on lines and planes, and what a task chooses by itself: with templates in a picture too, of which
-// every place is tried or some are left out.
+// every place is tried or some are left out, and cubes that take transforms.
 #include "bench.h"
 #include <zqr/conv.h>
 
@@ -22,6 +22,20 @@ void task(const std::string& name, int job, int mode, int rank, const int* nx, c
     const std::shared_ptr<void> owner(task, [](void* t) { zqr_conv_r7v_deletetask(&t); });
     const double outputs = inside ? nz[0] * nz[1] : ny[0] * ny[1];
     row(name, 2 * outputs * nx[0] * nx[1], sizeof(T) == 4 ? "single" : "double", [=] {
+        zqr_conv_r7v_exec(owner.get(), x.get(), nullptr, y.get(), nullptr, z.get(), nullptr);
+    });
+}
+
+void cubes()
+{
+    constexpr int points = 1 << 21;
+    const int nx[] = {64, 64, 64}, ny[] = {65, 65, 65}, nz[] = {128, 128, 128};
+    const auto x = numbers<double>(points), y = numbers<double>(points), z = numbers<double>(points);
+    void* task;
+    zqr_conv_r7v_newtask(&task, CONV_CONVOLUTION, 0, CONV_AUTO, CONV_REAL, CONV_DOUBLE, 3, nx, ny, nz);
+    const std::shared_ptr<void> owner(task, [](void* t) { zqr_conv_r7v_deletetask(&t); });
+    const double transform = 2.5 * 21 * points;
+    row("spectra 64x64x64, 65x65x65", 3 * transform, "double", [=] {
         zqr_conv_r7v_exec(owner.get(), x.get(), nullptr, y.get(), nullptr, z.get(), nullptr);
     });
 }
@@ -51,4 +65,5 @@ BENCH(conv)
                             std::to_string(decimation),
                         CONV_CORRELATION, CONV_AUTO, 2, n, plane, decimation);
         }
+    cubes();
 }

@@ -102,22 +102,27 @@ int good_length(int n)
     }
 }
 
-// A committed descriptor for arrays of this shape, whose backward transform undoes the forward one.
+// A committed descriptor for data of this shape in dense arrays of the shape `room`, where lines of reals have some for
+// their spectrum. The backward transform undoes the forward one, and both are in place.
 class Transform {
     DFTI_DESCRIPTOR_HANDLE handle = nullptr;
 
 public:
     bool failed;
 
-    template <class R> Transform(R, bool real, int rank, const int* shape, double count)
+    template <class N> Transform(N, int rank, const int* shape, const int* room, double count)
     {
-        int lengths[max_rank];
+        int lengths[max_rank], steps[max_rank], reals[max_rank + 1] = {}, spectrum[max_rank + 1] = {};
         std::reverse_copy(shape, shape + rank, lengths);
-        const auto create = sizeof(R) == 4 ? DftiCreateDescriptor_s_md : DftiCreateDescriptor_d_md;
-        failed = create(&handle, real ? DFTI_REAL : DFTI_COMPLEX, rank, lengths) ||
-                 (real && (DftiSetValue(handle, DFTI_PLACEMENT, DFTI_NOT_INPLACE) ||
-                           DftiSetValue(handle, DFTI_PACKED_FORMAT, DFTI_CCE_FORMAT) ||
-                           DftiSetValue(handle, DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX))) ||
+        std::reverse_copy(steps, dense_steps(rank, room, steps) + rank, reals + 1);
+        std::transform(reals, reals + rank, spectrum, [](int step) { return step / 2; });
+        spectrum[rank] = 1;
+        const auto create = sizeof(Real<N>) == 4 ? DftiCreateDescriptor_s_md : DftiCreateDescriptor_d_md;
+        failed = create(&handle, is_complex<N> ? DFTI_COMPLEX : DFTI_REAL, rank, lengths) ||
+                 (!is_complex<N> && (DftiSetValue(handle, DFTI_PACKED_FORMAT, DFTI_CCE_FORMAT) ||
+                                     DftiSetValue(handle, DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX) ||
+                                     DftiSetValue(handle, DFTI_INPUT_STRIDES, reals) ||
+                                     DftiSetValue(handle, DFTI_OUTPUT_STRIDES, spectrum))) ||
                  DftiSetValue(handle, DFTI_BACKWARD_SCALE, 1 / count) || DftiCommitDescriptor(handle);
     }
     ~Transform()
@@ -126,51 +131,45 @@ public:
     }
     Transform(const Transform&) = delete;
 
-    // `out` counts for real data only; complex ones stay in place.
-    bool forward(void* x, void* out) { return !(failed |= DftiComputeForward(handle, x, out) != 0); }
-    bool backward(void* x, void* out) { return !(failed |= DftiComputeBackward(handle, x, out) != 0); }
+    bool forward(void* x) { return !(failed |= DftiComputeForward(handle, x) != 0); }
+    bool backward(void* x) { return !(failed |= DftiComputeBackward(handle, x) != 0); }
 };
 
 template <class N, class E>
 int convolve_grids(const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z, const int* start,
                    const int* decimation)
 {
-    using R = Real<N>;
-    using Z = Cx<R>;
-    constexpr bool real = !is_complex<N>;
-    int shape[max_rank];
+    using Z = Cx<Real<N>>;
+    int shape[max_rank], room[max_rank];
     double count = 1;
     for (int d = 0; d < z.rank; d++) {
         const int64_t n = int64_t(x.shape[d]) + y.shape[d] - 1;
         if (n > 1 << 30) return CONV_NO_MEMORY;
-        count *= shape[d] = good_length(n);
+        count *= room[d] = shape[d] = good_length(n);
     }
-    const uint64_t size = std::min(count, 0x1p62);
+    if (!is_complex<N>) room[0] += 2 - room[0] % 2;
+    const uint64_t size = std::min(count / shape[0] * room[0], 0x1p62);
     const Work<N> xs(size), ys(size);
-    const Work<Z> x_spectrum(real ? size : 0), y_spectrum(real ? size : 0);
-    if (!xs || !ys || !x_spectrum || !y_spectrum) return CONV_NO_MEMORY;
+    if (!xs || !ys) return CONV_NO_MEMORY;
 
     const auto place = [&](const Grid<const E>& from, N* among_zeros) {
         share_out(size, [=](int64_t first, int64_t end) { std::fill(among_zeros + first, among_zeros + end, N(0)); });
-        Grid<N> to(z.rank, among_zeros, shape);
+        Grid<N> to(z.rank, among_zeros, room);
         std::copy(from.shape, from.shape + z.rank, to.shape);
         copy_shared(from, to);
     };
     place(x, xs);
     place(y, ys);
 
-    Transform transform(R(), real, z.rank, shape, count);
-    Z *a = real ? +x_spectrum : (Z*)+xs, *b = real ? +y_spectrum : (Z*)+ys;
-    if (transform.failed || !transform.forward(xs, a) || !transform.forward(ys, b)) return CONV_TRANSFORM_FAILED;
-    // Of real data only half of each line has a spectrum.
-    const int line = shape[0], used = real ? line / 2 + 1 : line;
-    share_out(size / line, [=](int64_t first, int64_t end) {
-        for (int64_t i = first; i < end; i++)
-            sweep<Z>(used, 0, [=](auto at) { at.store(b + i * line, at.load(a + i * line) * at.load(b + i * line)); });
+    Transform transform(N(), z.rank, shape, room, count);
+    if (transform.failed || !transform.forward(xs) || !transform.forward(ys)) return CONV_TRANSFORM_FAILED;
+    Z *const a = (Z*)+xs, *const b = (Z*)+ys;
+    share_out(size * sizeof(N) / sizeof(Z), [=](int64_t first, int64_t end) {
+        sweep<Z>(end - first, 0, [=](auto at) { at.store(b + first, at.load(a + first) * at.load(b + first)); });
     });
-    if (!transform.backward(b, ys)) return CONV_TRANSFORM_FAILED;
+    if (!transform.backward(ys)) return CONV_TRANSFORM_FAILED;
 
-    Grid<const N> result(z.rank, ys, shape);
+    Grid<const N> result(z.rank, ys, room);
     for (int d = 0; d < z.rank; d++) {
         result.first += start[d] * result.step[d];
         result.step[d] = int(unsigned(result.step[d]) * decimation[d]);  // a single output may have any decimation
