@@ -20,13 +20,11 @@ struct Reach { int at, from, end; };
 // Some outputs, or some taps
 struct Range { int from, end; };
 
-template <class N, class E> class Correlation {
-    static constexpr int size = Pack<N>::size;
-
+// z gets the sums of the taps k times the numbers of the signal s that they meet.
+template <class E> struct Correlation {
     const Grid<const E>&k, &s;
     const Grid<E>& z;
     const int *first_lag, *decimation;
-    const bool any_order;
 
     // From an output's place in the signal to that of its neighbour. Never used where it could be too far.
     int apart(int d) const { return int(unsigned(decimation[d]) * s.step[d]); }
@@ -51,8 +49,13 @@ template <class N, class E> class Correlation {
         const int first = (from + together - 1) & -together;
         return {first, std::max(first, end & -together)};
     }
+};
 
-    // ---- One dimension
+// ---- One dimension
+
+template <class N, class E> struct Line : Correlation<E> {
+    using Base = Correlation<E>;
+    using Base::k, Base::s, Base::z, Base::reach;
 
     ZQR_INLINE Pack<N> sum_of(int at, int from, int end) const
     {
@@ -65,11 +68,11 @@ template <class N, class E> class Correlation {
     // Blocks of outputs whose taps all meet the signal
     void inner_line(int x, int end) const
     {
-        const int n = k.shape[0], apart = this->apart(0), out_step = z.step[0];
+        const int n = k.shape[0], apart = Base::apart(0), out_step = z.step[0];
         const E* signal = s.first + reach(0, x).at * s.step[0];
         E* out = z.first + x * out_step;
         if constexpr (!is_complex<N>)
-            if (k.step[0] == 1 && s.step[0] == 1 && apart == 1 && end - x >= 2 * size)
+            if (k.step[0] == 1 && s.step[0] == 1 && apart == 1 && end - x >= 2 * Pack<N>::size)
                 return fill_in_turns<N>(k.first, n, signal, end - x, out, out_step);
         for (; x < end; x += together, signal += together * apart) {
             Pack<N> sum[together] = {};
@@ -78,11 +81,11 @@ template <class N, class E> class Correlation {
         }
     }
 
-    void line() const
+    void run() const
     {
         E* out = z.first;
         const auto store = [&](Pack<N> sum) ZQR_LAMBDA { *out = to<E>(sum.first()), out += z.step[0]; };
-        const Range inner = inner_blocks(0);
+        const Range inner = Base::inner_blocks(0);
         for (int i = 0, count; i < z.shape[0]; i += count) {
             if (i == inner.from && i < inner.end) {
                 count = inner.end - i;
@@ -93,26 +96,29 @@ template <class N, class E> class Correlation {
             count = std::min(together, z.shape[0] - i);
             const Reach first = reach(0, i), last = reach(0, i + count - 1);
             const int from = first.from, end = last.end;
-            if (count < together || from >= end) {
-                for (int j = 0; j < count; j++) {
-                    const Reach r = reach(0, i + j);
-                    store(sum_of(r.at, r.from, r.end));
-                }
-                continue;
-            }
+            const bool share = count == together && from < end;
             Pack<N> sum[together] = {};
-            add_row(sum, k.first + from * k.step[0], k.step[0], s.first + (first.at + from) * s.step[0], s.step[0],
-                    apart(0), end - from);
-            for (int j = 0; j < together; j++) {
+            if (share)
+                add_row(sum, k.first + from * k.step[0], k.step[0], s.first + (first.at + from) * s.step[0], s.step[0],
+                        Base::apart(0), end - from);
+            for (int j = 0; j < count; j++) {
                 const Reach r = reach(0, i + j);
-                store(sum[j] + sum_of(r.at, r.from, from) + sum_of(r.at, end, r.end));
+                if (share) store(sum[j] + sum_of(r.at, r.from, from) + sum_of(r.at, end, r.end));
+                else store(sum_of(r.at, r.from, r.end));
             }
         }
     }
+};
 
-    // ---- More dimensions: planes of the first two, for each index of the others
+// ---- More dimensions: planes of the first two, for each index of the others
 
-    const Range inner_columns = inner(0);
+template <class N, class E> struct Planes : Correlation<E> {
+    static constexpr int size = Pack<N>::size;
+    using Base = Correlation<E>;
+    using Base::k, Base::s, Base::z, Base::decimation, Base::apart, Base::reach;
+
+    const bool any_order;
+    const Range inner_columns = Base::inner(0);
     const int width = inner_columns.end - inner_columns.from;
 
     // Where outputs skip numbers, the signal is sorted first: every skip'th number from the one on that meets tap 0
@@ -124,28 +130,28 @@ template <class N, class E> class Correlation {
                                          ((std::min(sorted_rows, z.shape[1]) - 1.0) * decimation[1] + k.shape[1]))};
     const Work<Run<E>, 512> runs{room(true, k.count() / (sorts ? 1 : k.shape[0]))};
 
-    // The rows of outputs in work
+    // The rows of outputs in work: plane() goes from some to the next, and all that follows is about them.
     int rows = 1;
     Reach now[max_rank] = {};  // of the first one, from the second dimension on
-    Reach own[together];       // of each of the first ones
+    Reach own[together] = {};  // of each of the first ones
     Range shared = {0, 1};     // the rows of taps that all have; these come first, the others have sums of their own
     bool all_shared = true;
 
     // Calls step(taps, signal) where the planes of the taps lie on those of the signal, `across` their columns.
-    template <class Step> void each_plane(int d, const E* taps, const E* signal, const Step& step) const
+    template <class Step> void each_plane(int d, const E* taps, const E* signal, const Step& step)
     {
         if (d < 2) return step(taps, signal);
         for (int j = now[d].from; j < now[d].end; j++)
             each_plane(d - 1, taps + j * k.step[d], signal + (now[d].at + j) * s.step[d], step);
     }
-    template <class Step> ZQR_INLINE void each_plane(const Reach& across, const Step& step) const
+    template <class Step> ZQR_INLINE void each_plane(const Reach& across, const Step& step)
     {
         const E *taps = k.first + across.from * k.step[0], *signal = s.first + (across.at + across.from) * s.step[0];
         each_plane(k.rank - 1, taps, signal, step);
     }
 
     // Adds these rows of taps for one output, in a sum of their own for each plane.
-    void add_rows(Pack<N>& total, const Reach& across, int at, int from, int end) const
+    void add_rows(Pack<N>& total, const Reach& across, int at, int from, int end)
     {
         if (from >= end) return;
         each_plane(across, [&](const E* taps, const E* signal) {
@@ -156,14 +162,14 @@ template <class N, class E> class Correlation {
             total += *sum;
         });
     }
-    Pack<N> with_own_rows(Pack<N> total, const Reach& across, const Reach& own) const
+    Pack<N> with_own_rows(Pack<N> total, const Reach& across, const Reach& own)
     {
         add_rows(total, across, own.at, own.from, shared.from);
         add_rows(total, across, own.at, shared.end, own.end);
         return total;
     }
 
-    Taps<E> shared_taps(const Reach& across) const
+    Taps<E> shared_taps(const Reach& across)
     {
         Run<E>* end = runs;
         each_plane(across, [&](const E* taps, const E* signal) {
@@ -174,7 +180,7 @@ template <class N, class E> class Correlation {
     }
 
     // One output of each row
-    void column(int x, E* out) const
+    void column(int x, E* out)
     {
         const Reach across = reach(0, x);
         const int next = apart(1), next_out = z.step[1];
@@ -200,7 +206,7 @@ template <class N, class E> class Correlation {
     }
 
     // The inner columns of some rows, which meet numbers `next` from each other
-    void columns(Taps<E> taps, int first_row, int rows, int next, E* out) const
+    void columns(Taps<E> taps, int first_row, int rows, int next, E* out)
     {
         const auto [x, end] = inner_columns;
         const int out_step = z.step[0], next_out = z.step[1];
@@ -218,7 +224,7 @@ template <class N, class E> class Correlation {
         });
     }
 
-    void sorted_columns(E* out) const
+    void sorted_columns(E* out)
     {
         const int taps = k.shape[0], height = shared.end - shared.from, down = decimation[1];
         const int parts = any_order ? lines : taps;  // of a row of taps: those of a line, or each for itself
@@ -241,7 +247,7 @@ template <class N, class E> class Correlation {
         }
     }
 
-    void fill_rows(E* out) const
+    void fill_rows(E* out)
     {
         const auto [from, end] = inner_columns;
         const bool singly = width < size || shared.from == shared.end;
@@ -255,7 +261,7 @@ template <class N, class E> class Correlation {
 
     void plane(E* out)
     {
-        const Range inner = any_order ? this->inner(1) : inner_blocks(1);
+        const Range inner = any_order ? Base::inner(1) : Base::inner_blocks(1);
         for (int row = 0; row < z.shape[1]; row += rows) {
             const bool all_inner = row == inner.from && row < inner.end;
             rows = all_inner ? inner.end - row : any_order ? 1 : std::min(together, z.shape[1] - row);
@@ -275,17 +281,10 @@ template <class N, class E> class Correlation {
         for (int i = 0; i < z.shape[d]; i++) now[d] = reach(d, i), planes(d - 1, out + i * z.step[d]);
     }
 
-public:
-    Correlation(const Grid<const E>& taps, const Grid<const E>& signal, const Grid<E>& z, const int* first_lag,
-                const int* decimation, bool any_order)
-        : k(taps), s(signal), z(z), first_lag(first_lag), decimation(decimation), any_order(any_order)
-    {
-    }
     int run()
     {
         if (!runs || !sorted) return CONV_NO_MEMORY;
-        if (z.rank == 1 && !any_order) line();
-        else planes(z.rank - 1, z.first);
+        planes(z.rank - 1, z.first);
         return CONV_OK;
     }
 };
@@ -333,7 +332,10 @@ int convolve_directly(Operation operation, const Grid<const E>& x, const Grid<co
     const Work<E> waiting(room(wait, outputs));
     if (!waiting) return CONV_NO_MEMORY;
     const Grid<E> out = wait ? Grid<E>(z.rank, waiting, z.shape) : z;
-    const int status = Correlation<N, E>(k, s, out, first_lag, decimation, any_order).run();
+    const Correlation<E> all = {k, s, out, first_lag, decimation};
+    int status = CONV_OK;
+    if (z.rank > 1 || any_order) status = Planes<N, E>{all, any_order}.run();
+    else Line<N, E>{all}.run();
     if (wait && !status) copy(out, z);
     return status;
 }

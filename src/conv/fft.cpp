@@ -180,10 +180,11 @@ int convolve_grids(const Grid<const E>& x, const Grid<const E>& y, const Grid<E>
 } // namespace
 
 template <class N, class E>
-int convolve_by_transforms(Operation operation, const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z,
-                           const Window& window)
+int convolve_fastest(Operation operation, const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z,
+                     const Window& window)
 {
-    // A correlation is the convolution with x turned round, whose first output has the lowest lag.
+    // A correlation is the convolution with x turned round, whose first output has the lowest lag. Spectra give only
+    // convolutions, and in these direct sums can take the smaller operand for the taps.
     const bool turn = operation == correlation;
     const Grid<const E> from = turn ? x.reversed() : x;
     int start[max_rank];
@@ -201,8 +202,8 @@ int convolve_by_transforms(Operation operation, const Grid<const E>& x, const Gr
 }
 
 #define PAIR(name, E, N)                                                                                           \
-    template int convolve_by_transforms<N>(Operation, const Grid<const E>&, const Grid<const E>&, const Grid<E>&,  \
-                                           const Window&);
+    template int convolve_fastest<N>(Operation, const Grid<const E>&, const Grid<const E>&, const Grid<E>&,        \
+                                     const Window&);
 ZQR_CONV_PAIRS(PAIR)
 
 } // namespace zqr::conv

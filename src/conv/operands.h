@@ -124,6 +124,6 @@ template <class N, class E>
 int convolve_directly(Operation, const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z, const Window&,
                       bool any_order = false);
 template <class N, class E>
-int convolve_by_transforms(Operation, const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z, const Window&);
+int convolve_fastest(Operation, const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z, const Window&);
 
 } // namespace zqr::conv

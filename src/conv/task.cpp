@@ -135,7 +135,7 @@ int check_dimension(Operation operation, int nx, int ny, int nz, int zstride, in
     return decimation < 1 || start + (nz - int64_t(1)) * decimation >= end ? CONV_BAD_DECIMATION : CONV_OK;
 }
 
-enum Method { direct, by_transforms };
+enum Method { direct, fastest };
 
 template <class N, class E, Method method, Operation operation>
 int run(int rank, const E* x, const int* xshape, const int* xstride, const E* y, const int* yshape, const int* ystride,
@@ -151,7 +151,7 @@ int run(int rank, const E* x, const int* xshape, const int* xstride, const E* y,
     const Grid<const E> xs(rank, x, xshape, xstride), ys(rank, y, yshape, ystride);
     const Grid<E> zs(rank, z, zshape, zstride);
     if constexpr (method == direct) return convolve_directly<N>(operation, xs, ys, zs, {start, decimation});
-    else return convolve_by_transforms<N>(operation, xs, ys, zs, {start, decimation});
+    else return convolve_fastest<N>(operation, xs, ys, zs, {start, decimation});
 }
 
 template <class N, class E, Method method, Operation operation>
@@ -190,12 +190,12 @@ int execute(const Task& t, const void* x, const int* xstride, const void* y, con
     const bool convolves = t.job == CONV_CONVOLUTION, directly = t.mode == CONV_DIRECT;
     if (t.rank == 1) {
         const auto run = directly ? convolves ? line<N, E, direct, convolution> : line<N, E, direct, correlation>
-                         : convolves ? line<N, E, by_transforms, convolution> : line<N, E, by_transforms, correlation>;
+                         : convolves ? line<N, E, fastest, convolution> : line<N, E, fastest, correlation>;
         return run((const E*)x, *xstride, (const E*)y, *ystride, (E*)z, *zstride, *t.xshape, *t.yshape, *start,
                    *t.zshape, *decimation);
     }
     const auto run = directly ? convolves ? arrays<N, E, direct, convolution> : arrays<N, E, direct, correlation>
-                     : convolves ? arrays<N, E, by_transforms, convolution> : arrays<N, E, by_transforms, correlation>;
+                     : convolves ? arrays<N, E, fastest, convolution> : arrays<N, E, fastest, correlation>;
     return run(t.rank, (const E*)x, t.xshape, xstride, (const E*)y, t.yshape, ystride, (E*)z, t.zshape, zstride, start,
                decimation);
 }
@@ -251,7 +251,7 @@ ZQR_EXPORT_AS(zqr_conv_r7v_execx, execx)
     ZQR_EXPORT_AS(zqr_conv_r7v_##pair##name##_all_##op##_nd, not_implemented)
 #define ENTRIES(pair, E, N)                                                                             \
     ENTRY(pair, E, N, direct, direct, convolution, conv) ENTRY(pair, E, N, direct, direct, correlation, corr) \
-    ENTRY(pair, E, N, by_transforms, fft, convolution, conv) ENTRY(pair, E, N, by_transforms, fft, correlation, corr) \
+    ENTRY(pair, E, N, fastest, fft, convolution, conv) ENTRY(pair, E, N, fastest, fft, correlation, corr) \
     ZQR_EXPORT_AS(zqr_conv_r7v_##pair##fft_1d_conv_nd, not_implemented)                                 \
     ZQR_EXPORT_AS(zqr_conv_r7v_##pair##fft_1d_corr_nd, not_implemented)
 ZQR_CONV_PAIRS(ENTRIES)

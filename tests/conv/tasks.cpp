@@ -161,16 +161,17 @@ TYPED_TEST(Convolution, LargeFilters)
         const int start[] = {2 - nx[a][0], 1 - nx[a][1], 1 - nx[a][2]}, decimation[] = {2, 1, 1};
         const int xstride[] = {1, -nx[a][0], nx[a][0] * nx[a][1]}, zstride[] = {-1, nz[a][0], nz[a][0] * nz[a][1]};
         std::vector<TypeParam> z[2];
+        Handle h;
+        zqr_conv_r7v_newtask(&h.task, CONV_CORRELATION, 0, CONV_FFT, is_complex<TypeParam> ? CONV_COMPLEX : CONV_REAL,
+                             sizeof(Real<TypeParam>) == 4 ? CONV_SINGLE : CONV_DOUBLE, 2 + a, nx[a], ny[a], nz[a]);
+        zqr_conv_r7v_edittask(h.task, CONV_START, start);
+        zqr_conv_r7v_edittask(h.task, CONV_DECIMATION, decimation);
         for (const int mode : {CONV_AUTO, CONV_DIRECT}) {
-            Handle h;
             z[mode].resize(nz[a][0] * nz[a][1] * nz[a][2]);
-            zqr_conv_r7v_newtask(&h.task, CONV_CORRELATION, 0, mode, is_complex<TypeParam> ? CONV_COMPLEX : CONV_REAL,
-                                 sizeof(Real<TypeParam>) == 4 ? CONV_SINGLE : CONV_DOUBLE, 2 + a, nx[a], ny[a], nz[a]);
-            zqr_conv_r7v_edittask(h.task, CONV_START, start);
-            zqr_conv_r7v_edittask(h.task, CONV_DECIMATION, decimation);
+            zqr_conv_r7v_edittask(h.task, CONV_MODE, &mode);
             ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &x[0], xstride, &y[0], nullptr, &z[mode][0], zstride));
         }
-        EXPECT_NE(z[0], z[1]) << "both were direct";
+        EXPECT_NE(z[0], z[1]) << "the mode made no difference";
         for (size_t i = 0; i < z[0].size(); i++)
             ASSERT_LE(size(wide(z[0][i]) - wide(z[1][i])), 2000 * epsilon<TypeParam>) << i << " rank " << 2 + a;
     }
