@@ -220,22 +220,44 @@ TEST(DftPlan, Sizes)
     }
 }
 
-// Under its exported name the mixed-radix driver also takes plans that have a faster method.
-extern "C" void zqr_dft_r7v_ownscDftFwd_PrimeFact_64fc(const zqr_dft_spec*, const void* src, void* dst, void* work);
-TEST(DftPlan, MixedRadixDriverTakesAllFactoredLengths)
+// Under their exported names the mixed-radix drivers also take plans that have a faster method.
+extern "C" {
+void zqr_dft_r7v_ownscDftFwd_PrimeFact_64fc(const zqr_dft_spec*, const void* src, void* dst, void* work);
+void zqr_dft_r7v_ownscrDftFwd_PrimeFact_64f(const zqr_dft_spec*, const double* re, const double* im, double* dst_re,
+    double* dst_im, void* work);
+void zqr_dft_r7v_ownsrDftFwd_PrimeFact_64f(const zqr_dft_spec*, const double* src, double* dst, void* work);
+}
+TEST(DftPlan, MixedRadixDriversTakeAllFactoredLengths)
 {
-    for (const int n : {18, 60, 240, 274, 4000}) {
-        zqr_dft_spec* spec;
-        ASSERT_EQ(zqr_dft_r7v_rvosDFTInitAlloc_C_64fc(&spec, n, 8, 0), 0);
-        int size;
-        ASSERT_EQ(zqr_dft_r7v_rvosDFTGetBufSize_C_64fc(spec, &size), 0);
-        const std::unique_ptr<void, void (*)(void*)> work(aligned_alloc(64, (size + 63) / 64 * 64), free);
+    using A = Api<double>;
+    alignas(64) static char work[1 << 17];
+    for (const int n : {18, 60, 133, 240, 274, 4000}) {
         vector<Complex> x(n), y(n), z(n);
         for (int i = 0; i < n; i++) x[i] = {std::sin(i), std::cos(3 * i)};
-        ASSERT_EQ(zqr_dft_r7v_rvosDFTFwd_CToC_64fc(x.data(), y.data(), spec, nullptr), 0);
-        zqr_dft_r7v_ownscDftFwd_PrimeFact_64fc(spec, x.data(), z.data(), work.get());
+        const auto re = (const double*)x.data();
+        const auto to = (double*)y.data(), driven_to = (double*)z.data();
+        zqr_dft_spec *spec, *split, *real;
+        ASSERT_EQ(A::complex_init(&spec, n, 8, 0) || A::split_init(&split, n, 8, 0) || A::real_init(&real, n, 8, 0), 0);
+
+        ASSERT_EQ(A::forward(x.data(), y.data(), spec, nullptr), 0);
+        zqr_dft_r7v_ownscDftFwd_PrimeFact_64fc(spec, x.data(), z.data(), work);
         EXPECT_EQ(y, z) << n;
-        EXPECT_EQ(zqr_dft_r7v_rvosDFTFree_C_64fc(spec), 0);
+        ASSERT_EQ(A::split_forward(re, re + n, to, to + n, split, nullptr), 0);
+        zqr_dft_r7v_ownscrDftFwd_PrimeFact_64f(split, re, re + n, driven_to, driven_to + n, work);
+        EXPECT_EQ(y, z) << n << " split";
+        if (n % 2) {
+            ASSERT_EQ(A::to_perm(re, to, real, nullptr), 0);
+            zqr_dft_r7v_ownsrDftFwd_PrimeFact_64f(real, re, driven_to, work);
+            EXPECT_EQ(y, z) << n << " real";
+        }
+
+        // A buffer of the size that GetSize gives serves allocated plans as well.
+        int size, given, unread;
+        EXPECT_EQ(A::complex_buffer(spec, &size) || A::complex_sizes(n, 8, 0, &unread, &unread, &given), 0);
+        EXPECT_GE(given, size) << n;
+        EXPECT_EQ(A::real_buffer(real, &size) || A::real_sizes(n, 8, 0, &unread, &unread, &given), 0);
+        EXPECT_GE(given, size) << n << " real";
+        EXPECT_EQ(A::complex_free(spec) || A::split_free(split) || A::real_free(real), 0);
     }
 }
 
