@@ -42,12 +42,11 @@ using Precisions = testing::Types<double, float>;
 TYPED_TEST_SUITE(Dft, Precisions);
 
 // Every length with a kernel, powers of two, products of two codelets, products of small factors run level by level and
-// depth first, large factors first and last, direct sums, convolutions, also of factored lengths.
+// depth first, large factors first and last, direct sums, convolutions of a longer length and of a prime less one.
 static vector<int> lengths()
 {
-    vector<int> n = {45,  47,  48,  53,  60,  64,  81,  89,   90,   91,   94,   97,   100,  133,  178, 194,  210, 298,
-        323, 500, 506, 596, 667, 720, 729, 867,  924,  1000, 1001, 1024, 1155, 1536, 1768, 2001, 2018, 2048, 2100,
-        2584};
+    vector<int> n = {45, 47, 48, 53, 60, 64, 81, 89, 90, 91, 94, 97, 100, 107, 133, 178, 194, 210, 298, 323, 500, 506,
+        596, 667, 720, 729, 867, 924, 1000, 1001, 1024, 1155, 1536, 1768, 2001, 2018, 2048, 2100, 2584};
     for (int k = 1; k <= 40; k++) n.push_back(k);
     return n;
 }
@@ -231,7 +230,7 @@ TEST(DftPlan, MixedRadixDriversTakeAllFactoredLengths)
 {
     using A = Api<double>;
     alignas(64) static char work[1 << 17];
-    for (const int n : {18, 60, 133, 240, 274, 4000}) {
+    for (const int n : {18, 60, 133, 201, 240, 274, 298, 4000}) {
         vector<Complex> x(n), y(n), z(n);
         for (int i = 0; i < n; i++) x[i] = {std::sin(i), std::cos(3 * i)};
         const auto re = (const double*)x.data();
@@ -384,7 +383,7 @@ TYPED_TEST(Dft, OutOfMemory)
         try_all_but(memory::left, n, init, release);
         try_all_but(memory::before_gap, n, init, release);
     };
-    for (const int n : {17, 60, 100, 17 * 17 * 3, 194}) {
+    for (const int n : {17, 60, 100, 17 * 17 * 3, 194, 214}) {
         try_all(n, A::complex_init, A::complex_free);
         try_all(n, A::real_init, A::real_free);
     }

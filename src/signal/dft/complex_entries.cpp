@@ -26,6 +26,7 @@ int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>*
     case Method::kernel: return run_kernel<sign>(src, dst, n, factor);
     case Method::codelet: return run_codelet<sign>(src, dst, n, factor);
     case Method::two_stages: two_stages<T, sign>(plan, src, dst, work, factor); return status;
+    case Method::prime_lines: prime_lines<T, sign>(plan, src, dst, work); break;
     case Method::fft: status = fft<sign>(src, dst, plan.fft, work); break;
     case Method::mixed_radix: mixed_radix<T, sign>(plan, src, dst, work); break;
     case Method::out_of_order: out_of_order<T, sign>(plan, src, dst, work); break;

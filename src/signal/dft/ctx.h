@@ -32,6 +32,7 @@ enum class Method {
     codelet,
     fft,           // of a power of two
     two_stages,    // a codelet for each of two factors
+    prime_lines,   // a convolution for a large prime factor, a codelet for the other
     mixed_radix,
     out_of_order,
     convolution,
@@ -96,7 +97,8 @@ template <class T> struct DftLimits {
 // a faster method now.
 template <class T> bool has_replaced_passes(const DftCtx<T>& plan)
 {
-    return plan.method == Method::codelet || plan.method == Method::two_stages || plan.method == Method::convolution;
+    return plan.method == Method::codelet || plan.method == Method::two_stages ||
+           plan.method == Method::prime_lines || plan.method == Method::convolution;
 }
 
 // Whether the transforms of level k are too long to go through each pass together.
@@ -143,9 +145,12 @@ template <class T, int sign>
 int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work, T factor = 1);
 template <class T, int sign>
 void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work, T factor = 1);
+// Its second stage: joins the spectra of the lines.
+template <class T, int sign> void join_lines(const DftCtx<T>& plan, const Cx<T>* spectra, Cx<T>* dst);
 
 // The others do not scale.
 template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);
+template <class T, int sign> void prime_lines(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);
 template <class T, int sign>
 void mixed_radix_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work);
 

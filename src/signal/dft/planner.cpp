@@ -172,6 +172,14 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
             return plan.is_odd_real ? build_real_two_stages(plan, f, n / f, base, tables)
                                     : build_two_stages(plan, f, n / f, base, len, tables);
         }
+        const bool splits_primes = kind != DftKind::split && !plan.is_out_of_order && !tables.is_callers();
+        if (const int p = splits_primes ? large_prime(n) : 0) {
+            plan.method = Method::prime_lines;
+            plan.is_factored = 1;
+            const int status = build_prime_lines(plan, n / p, p, base, len, tables, scratch);
+            if (plan.is_odd_real) plan.work_size += up64(n * sizeof *base);
+            return status;
+        }
         return build_method(plan, n, base, len, tables, scratch);
     };
     const int status = build();

@@ -66,7 +66,13 @@ template <class T> int second_factor(int n);
 template <class T>
 int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, int order, PlanMemory& tables);
 
-// The same for an odd number of real values. `base` holds as many roots.
+// With a large prime p in the place of m, the answer of large_prime(f p). That is 0 where other methods are better.
+int large_prime(int n);
+template <class T>
+int build_prime_lines(DftCtx<T>& plan, int f, int p, const Cx<T>* base, int order, PlanMemory& tables,
+    PlanMemory& scratch);
+
+// Two stages for an odd number of real values. `base` holds as many roots.
 template <class T> int build_real_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, PlanMemory& tables);
 
 // The part of a plan that computes a transform of length n as a convolution, of a longer one.

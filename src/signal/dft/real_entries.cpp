@@ -9,10 +9,12 @@
 namespace zqr::signal {
 namespace {
 
-// For primes: half of the work is for nothing, but straight-line code is still up to twice as fast as direct sums.
-template <class T, int sign> void transform_as_complex(const T* src, T* dst, int n)
+// For primes: half of the work is for nothing, but that is still up to three times as fast as the methods for reals.
+// Goes through as many complex numbers x.
+template <class T, int sign>
+void transform_as_complex(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* x, Cx<T>* work)
 {
-    Cx<T> x[longest_codelet];
+    const int n = plan.length;
     // Whole numbers are stored: the codelet would wait for parts.
     for (int i = 0; i < n; i++) {
         const int k = std::min(i, n - i);
@@ -20,7 +22,7 @@ template <class T, int sign> void transform_as_complex(const T* src, T* dst, int
         const Pack<Cx<T>> z = real ? Pack<Cx<T>>{pairs<T>(src[i], 0)} : load1((const Cx<T>*)(src + 2 * k - 1));
         store1(x + i, real || i == k ? z : conjugate(z));
     }
-    codelet<T>(n)({x, 1, 0}, {x, 1, 0}, 1, sign == inverse, 1);
+    transform<T, sign>(plan, x, x, n, work);
     if (sign == forward) {
         dst[0] = x[0].re;
         memcpy(dst + 1, x + 1, (n - 1) * sizeof(T));
@@ -31,7 +33,12 @@ template <class T, int sign> int transform_odd(const DftCtx<T>& plan, const T* s
 {
     const int n = plan.length;
     switch (plan.method) {
-    case Method::codelet: transform_as_complex<T, sign>(src, dst, n); break;
+    case Method::codelet: {
+        Cx<T> x[longest_codelet];
+        transform_as_complex<T, sign>(plan, src, dst, x, work);
+        break;
+    }
+    case Method::prime_lines: transform_as_complex<T, sign>(plan, src, dst, work, aligned(work + n)); break;
     case Method::two_stages: real_two_stages<T, sign>(plan, src, dst, work); break;
     case Method::mixed_radix: mixed_radix_real<T, sign>(plan, src, dst, (T*)work); break;
     case Method::convolution:
@@ -40,6 +47,13 @@ template <class T, int sign> int transform_odd(const DftCtx<T>& plan, const T* s
         (sign == forward ? Exported<T>::direct_real : Exported<T>::direct_real_inverse)(src, dst, n, plan.direct, work);
     }
     return primitive_ok;
+}
+
+// As callers outside know it.
+template <class T, int sign> void transform_factored(const DftCtx<T>& plan, const T* src, T* dst, T* work)
+{
+    if (has_replaced_passes(plan)) transform_odd<T, sign>(plan, src, dst, (Cx<T>*)work);
+    else mixed_radix_real<T, sign>(plan, src, dst, work);
 }
 
 // An even number of real values is half as many complex ones, whose spectrum is recombined.
@@ -89,6 +103,8 @@ template <class T, int sign, Order order> int transform_real(const T* src, T* ds
 #define REAL(s, T)                                                                                          \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftFwd_Conv_##s, transform_odd<T, forward>)                              \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftInv_Conv_##s, transform_odd<T, inverse>)                              \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftFwd_PrimeFact_##s, transform_factored<T, forward>)                    \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftInv_PrimeFact_##s, transform_factored<T, inverse>)                    \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTFwd_RToPerm_##s, transform_real<T, forward, Order::perm>)              \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTFwd_RToPack_##s, transform_real<T, forward, Order::pack>)              \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTFwd_RToCCS_##s, transform_real<T, forward, Order::ccs>)                \

@@ -299,7 +299,6 @@ template <class T, int sign> struct RealMixedRadix {
 
 template <class T, int sign> void mixed_radix_real(const DftCtx<T>& plan, const T* src, T* dst, T* work)
 {
-    if (has_replaced_passes(plan)) return real_two_stages<T, sign>(plan, src, dst, (Cx<T>*)work);
     const int n = plan.levels[0].factor * plan.levels[0].columns;
     RealMixedRadix<T, sign>{plan, work + 2 * n}.run(0, src, dst, work);
 }
@@ -309,7 +308,6 @@ template <class T, int sign> void mixed_radix_real(const DftCtx<T>& plan, const 
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDft##Direction##_Fact##P##_##s, level_pass<T, P, sign>)
 #define REAL(T, Direction, sign, s)                                                           \
     template void signal::mixed_radix_real<T, sign>(const DftCtx<T>&, const T*, T*, T*);      \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDft##Direction##_PrimeFact_##s, mixed_radix_real<T, sign>) \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDft##Direction##_Prime_##s, first_pass_of_any<T, sign>)    \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDft##Direction##_Fact_##s, level_pass_of_any<T, sign>)     \
     PASSES(T, 3, Direction, sign, s)                                                          \

@@ -46,18 +46,27 @@ template <class T> int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<
     return set_buffer(plan.work_size, element * f * m + 128);
 }
 
+template <class T, int sign> void join_lines(const DftCtx<T>& plan, const Cx<T>* spectra, Cx<T>* dst)
+{
+    const auto& [f, m, stride, run, direct, twiddles] = plan.levels[0];
+    constexpr bool backward = sign == inverse;
+    joining_codelet<T>(f)(spectra, dst, m, twiddles + backward * table_size<T>(f, m), backward);
+}
+
 template <class T, int sign>
 void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work, T factor)
 {
     const auto& [f, m, stride, run, direct, twiddles] = plan.levels[0];
     constexpr bool backward = sign == inverse;
     codelet<T>(m)({src, f, 1}, {work, 1, m}, f, backward, factor);
-    joining_codelet<T>(f)(work, dst, m, twiddles + backward * table_size<T>(f, m), backward);
+    join_lines<T, sign>(plan, work, dst);
 }
 
 #define TWO_STAGES(T)                                                                          \
     template int second_factor<T>(int);                                                        \
     template int build_two_stages(DftCtx<T>&, int, int, const Cx<T>*, int, PlanMemory&);       \
+    template void join_lines<T, forward>(const DftCtx<T>&, const Cx<T>*, Cx<T>*);              \
+    template void join_lines<T, inverse>(const DftCtx<T>&, const Cx<T>*, Cx<T>*);              \
     template void two_stages<T, forward>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*, T);   \
     template void two_stages<T, inverse>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*, T);
 TWO_STAGES(float)
