@@ -121,8 +121,8 @@ __attribute__((noinline)) void tiles(int m, int n, int turns, const Number* a, i
             else one(std::false_type());
         }
     if constexpr (!staged) {
-        for (int j = 0; m > 0 && j < n; j += 2 * width)
-            low_tile<S, false, false, true, store>(m, n, a, lda, b + j / width * ldb, ldb, to, turns, c + j * ldc, ldc);
+        static_assert(!S::second || S::columns == 2 * width);  // all that are not staged
+        if (m > 0) low_tile<S, false, false, true, store>(m, n, a, lda, b, ldb, to, turns, c, ldc);
     }
 }
 
