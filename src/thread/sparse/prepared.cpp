@@ -1,5 +1,5 @@
 // What optimizing prepares for solves, and the solves that use it.
-#include "thread/sparse_prepared.h"
+#include "thread/sparse/prepared.h"
 #include "common/division.h"
 #include "common/memory.h"
 #include "sparse/arrange.h"

@@ -4,8 +4,8 @@
 #include "common/simd.h"
 #include "sparse/arrange.h"
 #include "sparse/exec/kernels.h"
-#include "thread/sparse_blocks.h"
-#include "thread/sparse_prepared.h"
+#include "thread/sparse/blocks.h"
+#include "thread/sparse/prepared.h"
 #include "zqr/spblas.h"
 #include <algorithm>
 #include <cmath>

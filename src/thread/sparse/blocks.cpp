@@ -1,4 +1,4 @@
-#include "thread/sparse_blocks.h"
+#include "thread/sparse/blocks.h"
 #include "common/memory.h"
 #include "sparse/arrange.h"
 #include <algorithm>
