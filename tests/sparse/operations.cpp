@@ -128,6 +128,14 @@ TYPED_TEST(Operations, Products)
         ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
         expect_products(a);
     }, 7);
+    // Rows of equal length, which the transpose serves
+    for (int base : {0, 1}) {
+        Sample<T> a(SPARSE_CSR, base, 9, 7, 1, 100, base);
+        zqr_sparse_set_mv_hint_i4_r7v(a, SPARSE_TRANSPOSED, SPARSE_GENERAL, 0, 0, 100);
+        ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
+        ASSERT_TRUE(a->mv_list);
+        expect_products(a);
+    }
     EXPECT_EQ(memory::held, 0);
 }
 

@@ -4,9 +4,9 @@
 #include "common/simd.h"
 #include "sparse/arrange.h"
 #include "sparse/exec/kernels.h"
+#include "spblas/common/letters.h"
 #include "thread/sparse/blocks.h"
 #include "thread/sparse/prepared.h"
-#include "zqr/spblas.h"
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -16,21 +16,21 @@ namespace {
 
 // ---- The kernels, by what their names say
 
+using spblas::Letters;
+
 // All arguments are addresses, so that the type of the numbers does not matter here.
 using MultiplyVector = void ZQR_SPBLAS_csr_mvout_par(void);
 using MultiplyVectorWhole = void ZQR_SPBLAS_csr_mvout_seq(void);
 using MultiplyMatrix = void ZQR_SPBLAS_csr_mmout_par(void);
 using MultiplyMatrixWhole = void ZQR_SPBLAS_csr_mmout_seq(void);
-using MultiplyBlocks = void ZQR_SPBLAS_bsr_gemvout_par(void);
 using SolveMatrix = void ZQR_SPBLAS_csr_smout_par(void);
 
-struct Letters { char op, structure, triangle, diagonal; };
-
-// Of compressed rows, `part` is p for kernels that share their work and s for the others.
-constexpr uint64_t key(char of, char what, char part, char base, char layout, Letters l)
+// The letters in which names differ
+constexpr uint64_t key(const char* task, Letters l)
 {
     uint64_t k = 0;
-    for (char letter : {of, what, part, base, layout, l.op, l.structure, l.triangle, l.diagonal}) k = k << 7 | letter;
+    for (char letter : {task[0], task[1], task[6], l.base, l.layout, l.op, l.structure, l.triangle, l.diagonal})
+        k = k << 7 | letter;
     return k;
 }
 
@@ -38,12 +38,11 @@ struct Kernel {
     uint64_t key;
     void (*call)();
 };
-#define KERNEL(type, form, task, base, layout, op, structure, triangle, diagonal)                                      \
-    {key(#task[0], #task[1], #task[6], #base[0], #layout[0], {#op[0], #structure[0], #triangle[0], #diagonal[0]}),     \
+#define KERNEL(type, form, task, base, layout, op, structure, triangle, diagonal)                                \
+    {key(#task, {#base[0], #layout[0], #op[0], #structure[0], #triangle[0], #diagonal[0]}),               \
      (void (*)())ZQR_SPBLAS_NAME(type, form, task, base, layout, op, structure, triangle, diagonal)},
-#define KERNELS(type) \
-    ZQR_SPBLAS_CSR_PRODUCTS(KERNEL, type) ZQR_SPBLAS_CSR_SOLVES(KERNEL, type) ZQR_SPBLAS_BSR_PRODUCTS_OF(KERNEL, type)
-#define COMPLEX_KERNELS(type) \
+#define KERNELS(type) ZQR_SPBLAS_CSR_PRODUCTS(KERNEL, type) ZQR_SPBLAS_CSR_SOLVES(KERNEL, type)
+#define COMPLEX_KERNELS(type)                                                                          \
     KERNELS(type) ZQR_SPBLAS_CSR_COMPLEX_PRODUCTS(KERNEL, type) ZQR_SPBLAS_CSR_COMPLEX_SOLVES(KERNEL, type)
 template <class T> const Kernel kernels[] = {};
 template <> const Kernel kernels<float>[] = {KERNELS(s)};
@@ -51,12 +50,26 @@ template <> const Kernel kernels<double>[] = {KERNELS(d)};
 template <> const Kernel kernels<Cx<float>>[] = {COMPLEX_KERNELS(c)};
 template <> const Kernel kernels<Cx<double>>[] = {COMPLEX_KERNELS(z)};
 
-template <class Call, class T> Call* find(uint64_t key)
+template <class Call, class T> Call* find(const char* task, Letters l)
 {
+    const uint64_t wanted = key(task, l);
     for (const Kernel& k : kernels<T>)
-        if (k.key == key) return (Call*)k.call;
+        if (k.key == wanted) return (Call*)k.call;
     return nullptr;
 }
+
+// Others, under one name for all types of numbers
+#define OVERLOADS(l, T)                                                                                                \
+    void multiply_slices(int height, int first, int end, int rows, int slices, const T* values, const int* columns,    \
+                         const int* starts, const int* ends, const T* x, T* y, int base, T alpha,                      \
+                         T beta) asm("zqr_sparse_" #l "_xESB_SpMV_i4_r7v");                                            \
+    void form_dot(int n, const T* x, const T* y, Real<T>* dot) asm("zqr_sparse_" #l "_dot_ker_i4_r7v");                \
+    void multiply_blocks_by_rows ZQR_SPBLAS_bsr_gemvout_par(T) asm("zqr_spblas_r7v_" #l "bsr0ng__c__gemvout_par");     \
+    void multiply_blocks_by_columns ZQR_SPBLAS_bsr_gemvout_par(T) asm("zqr_spblas_r7v_" #l "bsr1ng__f__gemvout_par");  \
+    int solve_with_blocks(int rows, int count, int size, int by_columns, T alpha, const T* values, const int* columns, \
+                          const int* starts, const int* ends, const T* b, T* x, int layout, int diagonal, int base,    \
+                          char uplo) asm("zqr_sparse_" #l "_bsr_nt_sm_noopt_i4_r7v");
+ZQR_SDCZ(OVERLOADS)
 
 // ---- A matrix and what is to count of it, as those kernels see them
 
@@ -74,12 +87,13 @@ template <class T> struct Operand {
     const int* indices;
     const T* values;
 
-    // serves(*this) tells whether the kernel can do with these rows.
+    // serves(*this) tells whether the kernel can do with these rows. The prepared transpose is taken if it is wanted.
     template <class Serves>
-    Operand(const sparse_handle& h, int operation, const Descriptor& d, Entries entries, Serves serves)
+    Operand(const sparse_handle& h, int operation, const Descriptor& d, Entries entries, Serves serves,
+            bool wants_transpose = true)
         : base(h.index_base), unit(d.diagonal == SPARSE_UNIT)
     {
-        const bool turns = operation != SPARSE_PLAIN, prepared = turns && h.transposed_data;
+        const bool turns = operation != SPARSE_PLAIN, prepared = turns && h.transposed_data && wants_transpose;
         // False if others are to be tried. `turned` rows are those of the transpose, `applied` ones those of op(A).
         const auto use = [&](const sparse_format_data* a, bool turned, bool applied) {
             data = a;
@@ -134,21 +148,21 @@ template <class T> struct Operand {
         return true;
     }
 
-    Letters letters() const
+    Letters letters(bool by_rows) const
     {
-        const char op = transposes ? conjugates ? 'c' : 't' : conjugates ? 's' : 'n', triangle = lower ? 'l' : 'u',
-                   ones = unit ? 'u' : 'n';
+        const char first = '0' + base, layout = by_rows ? 'c' : 'f', ones = unit ? 'u' : 'n',
+                   op = transposes ? conjugates ? 'c' : 't' : conjugates ? 's' : 'n', triangle = lower ? 'l' : 'u';
         switch (kind) {
-        case SPARSE_GENERAL: return {op, 'g', '_', '_'};
+        case SPARSE_GENERAL: return {first, layout, op, 'g', '_', '_'};
         case SPARSE_HERMITIAN:
             // The adjoint is the matrix itself, the transpose its conjugate.
-            if (is_complex<T>) return {transposes != conjugates ? 't' : 'n', 'h', triangle, ones};
+            if (is_complex<T>) return {first, layout, transposes != conjugates ? 't' : 'n', 'h', triangle, ones};
             [[fallthrough]];
-        case SPARSE_SYMMETRIC: return {conjugates ? 'c' : 'n', 's', triangle, ones};
+        case SPARSE_SYMMETRIC: return {first, layout, conjugates ? 'c' : 'n', 's', triangle, ones};
         case SPARSE_DIAGONAL:
-        case SPARSE_BLOCK_DIAGONAL: return {conjugates && !unit ? 'c' : 'n', 'd', '_', ones};
+        case SPARSE_BLOCK_DIAGONAL: return {first, layout, conjugates && !unit ? 'c' : 'n', 'd', '_', ones};
         }
-        return {op, 't', triangle, ones};
+        return {first, layout, op, 't', triangle, ones};
     }
 };
 
@@ -175,29 +189,40 @@ int multiply_blocks(int operation, T alpha, const sparse_handle& h, const Descri
 {
     const Operand<T> a(h, operation, d, blocks, [](const Operand<T>& a) { return a.is_applied(); });
     if (!a) return SPARSE_NO_MEMORY;
+    using Multiply = void ZQR_SPBLAS_bsr_gemvout_par(T);
+    Multiply* const multiply[] = {multiply_blocks_by_rows, multiply_blocks_by_columns};
     const int first = 1;
-    const Letters general = {'n', 'g', '_', '_'};
-    find<MultiplyBlocks, T>(key('g', 'e', 't', '0' + a.base, a.base ? 'f' : 'c', general))(
-        &first, &a.rows, 0, &a.data->block_size, &alpha, a.values, a.indices, a.data->start, a.data->end, x, &beta, y);
+    multiply[a.base](&first, &a.rows, 0, &a.data->block_size, &alpha, a.values, a.indices, a.data->start, a.data->end,
+                     x, &beta, y);
     return SPARSE_SUCCESS;
 }
 
-extern "C" {
-#define SLICES(l, T)                                                                                                 \
-    void zqr_sparse_##l##_xESB_SpMV_i4_r7v(int height, int first, int end, int rows, int slices, const void* values, \
-                                           const int* columns, const int* starts, const int* ends, const T* x, T* y, \
-                                           int base, T alpha, T beta);                                               \
-    void zqr_sparse_##l##_dot_ker_i4_r7v(int n, const T* x, const T* y, Real<T>* dot);
-#define BLOCKS(l, T)                                                                                                   \
-    int zqr_sparse_##l##_bsr_nt_sm_noopt_i4_r7v(int rows, int count, int size, int by_columns, T alpha,                \
-                                                const T* values, const int* columns, const int* starts,                \
-                                                const int* ends, const T* b, T* x, int layout, int diagonal, int base, \
-                                                char uplo);
-ZQR_SDCZ(SLICES)
-ZQR_SDCZ(BLOCKS)
+// The same for single entries in any order. Neighbours in one row are summed first.
+template <class T, bool conjugates>
+void multiply_entries(T alpha, const int* rows, const int* columns, const T* values, int count, const T* x, T* y)
+{
+    const Pack<T> factor = all(alpha);
+    for (int p = 0; p < count;) {
+        const int i = rows[p];
+        Pack<T> sum = {};
+        do sum += load1(x + columns[p]) * conjugate(load1(values + p), conjugates);
+        while (++p < count && rows[p] == i);
+        store1(y + i, load1(y + i) + sum * factor);
+    }
+}
+template <class T> void multiply_entries(int operation, T alpha, const sparse_handle& h, const T* x, T beta, T* y)
+{
+    const sparse_coo_data& a = *h.coo_data;
+    const int *rows = a.row_indx, *columns = a.col_indx;
+    if (operation != SPARSE_PLAIN) std::swap(rows, columns);
+    sweep<T>(operation == SPARSE_PLAIN ? h.rows : h.cols, 0,
+             [=](auto at) { at.store(y, beta == 0 ? Pack<T>{} : at.load(y) * all(beta)); });
+    const bool conjugates = is_complex<T> && operation == SPARSE_CONJUGATE_TRANSPOSED;
+    (conjugates ? multiply_entries<T, true> : multiply_entries<T, false>)(
+        alpha, rows, columns, (const T*)a.values, h.nnz, x - h.index_base, y - h.index_base);
 }
 
-template <class T, auto multiply_slices>
+template <class T>
 int multiply_vector(int operation, T alpha, const sparse_handle* h, int kind, int fill, int diagonal, const T* x,
                     T beta, T* y)
 {
@@ -205,35 +230,38 @@ int multiply_vector(int operation, T alpha, const sparse_handle* h, int kind, in
     if (int status = misuse(type_of<T>, operation, h, d, x, y, SPARSE_ROW_MAJOR, 1)) return status;
     if (h->esb && kind == SPARSE_GENERAL && operation == SPARSE_PLAIN) {
         const sparse_esb_data& a = *h->esb;
-        multiply_slices(a.slice_height, 0, a.slice_count, h->rows, a.slice_count, a.values, a.col_indx, a.slice_ptr,
-                        a.slice_ptr + 1, x, y, 0, alpha, beta);
+        multiply_slices(a.slice_height, 0, a.slice_count, h->rows, a.slice_count, (const T*)a.values, a.col_indx,
+                        a.slice_ptr, a.slice_ptr + 1, x, y, 0, alpha, beta);
+        return SPARSE_SUCCESS;
+    }
+    if (h->format == SPARSE_COO && kind == SPARSE_GENERAL) {
+        multiply_entries(operation, alpha, *h, x, beta, y);
         return SPARSE_SUCCESS;
     }
     if (block_size(*h) > 1) {
         if (kind == SPARSE_GENERAL) return multiply_blocks(operation, alpha, *h, d, x, beta, y);
         if (multiply_part(operation, alpha, *h, d, x, beta, y)) return SPARSE_SUCCESS;
     }
-    const Operand<T> a(*h, operation, d, numbers, any_rows);
+    const Operand<T> a(*h, operation, d, numbers, any_rows, kind != SPARSE_GENERAL || h->mv_list || h->dotmv_list);
     if (!a) return SPARSE_NO_MEMORY;
-    const Letters l = a.letters();
-    const char base = '0' + a.base, layout = a.base ? 'f' : 'c';
+    const Letters l = a.letters(!a.base);
     const int first = 1;
-    if (auto* run = find<MultiplyVector, T>(key('m', 'v', 'p', base, layout, l)))
+    if (auto* run = find<MultiplyVector, T>("mvout_par", l))
         run(&first, &a.rows, &a.rows, &a.columns, &alpha, a.values, a.indices, a.data->start, a.data->end, x, y,
             &beta);
     else
-        find<MultiplyVectorWhole, T>(key('m', 'v', 's', base, layout, l))(
-            &a.rows, &a.columns, &alpha, a.values, a.indices, a.data->start, a.data->end, x, y, &beta);
+        find<MultiplyVectorWhole, T>("mvout_seq", l)(&a.rows, &a.columns, &alpha, a.values, a.indices,
+                                                            a.data->start, a.data->end, x, y, &beta);
     return SPARSE_SUCCESS;
 }
 
-template <class T, auto multiply_slices, auto form_dot>
+template <class T>
 int multiply_dot(int operation, T alpha, const sparse_handle* h, int kind, int fill, int diagonal, const T* x, T beta,
                  T* y, Real<T>* dot)
 {
     if (!h || !dot) return SPARSE_NULL_POINTER;
     if (h->rows != h->cols) return SPARSE_INVALID_VALUE;
-    const int status = multiply_vector<T, multiply_slices>(operation, alpha, h, kind, fill, diagonal, x, beta, y);
+    const int status = multiply_vector(operation, alpha, h, kind, fill, diagonal, x, beta, y);
     if (!status) form_dot(h->rows * block_size(*h), x, y, dot);
     return status;
 }
@@ -246,23 +274,21 @@ int multiply_matrix(int operation, T alpha, const sparse_handle* h, int kind, in
     if (int status = misuse(type_of<T>, operation, h, d, b, c, layout, columns)) return status;
     const Operand<T> a(*h, operation, d, numbers, any_rows);
     if (!a) return SPARSE_NO_MEMORY;
-    const Letters l = a.letters();
     const bool by_rows = layout == SPARSE_ROW_MAJOR;
-    const char base = '0' + a.base, order = by_rows ? 'c' : 'f';
+    const Letters l = a.letters(by_rows);
     // These share their work by rows, all others by columns.
     const int first = 1, last = by_rows && l.structure == 'g' && (l.op == 'n' || l.op == 's') ? a.rows : columns;
-    if (auto* run = find<MultiplyMatrix, T>(key('m', 'm', 'p', base, order, l)))
+    if (auto* run = find<MultiplyMatrix, T>("mmout_par", l))
         run(&first, &last, &a.rows, &columns, &a.columns, &alpha, a.values, a.indices, a.data->start, a.data->end, b,
             &ldb, c, &ldc, &beta);
     else
-        find<MultiplyMatrixWhole, T>(key('m', 'm', 's', base, order, l))(
-            &a.rows, &columns, &a.columns, &alpha, a.values, a.indices, a.data->start, a.data->end, b, &ldb, c, &ldc,
-            &beta);
+        find<MultiplyMatrixWhole, T>("mmout_seq", l)(&a.rows, &columns, &a.columns, &alpha, a.values, a.indices,
+                                                            a.data->start, a.data->end, b, &ldb, c, &ldc, &beta);
     return SPARSE_SUCCESS;
 }
 
 // X = alpha op(A)^-1 B for the blocks of one triangle or of the diagonal
-template <class T, auto solve>
+template <class T>
 int solve_blocks(int operation, T alpha, const sparse_handle& h, const Descriptor& d, int layout, const T* b,
                  int columns, int ldb, T* x, int ldx)
 {
@@ -276,7 +302,7 @@ int solve_blocks(int operation, T alpha, const sparse_handle& h, const Descripto
     const auto run = [&](const T* from, T* to) {
         const bool whole = d.kind == SPARSE_BLOCK_DIAGONAL && operation == SPARSE_PLAIN;
         if (whole && divide_prepared(alpha, h, layout, columns, from, to)) return 0;
-        return solve(a.rows, columns, rows.block_size, rows.block_layout, alpha, (const T*)rows.values, rows.indices,
+        return solve_with_blocks(a.rows, columns, rows.block_size, rows.block_layout, alpha, (const T*)rows.values, rows.indices,
                      rows.start, rows.end, from, to, layout, d.diagonal, a.base, uplo);
     };
     if (ldb == ld && ldx == ld) return run(b, x);
@@ -337,10 +363,10 @@ void solve_rows(const Operand<T>& a, T alpha, const T* b, T* x)
 template <class T>
 void solve_in_place(const Operand<T>& a, T alpha, int layout, const T* b, int columns, int ldb, T* x, int ldx)
 {
-    const Letters l = a.letters();
+    const bool by_rows = layout == SPARSE_ROW_MAJOR;
+    Letters l = a.letters(by_rows);
     // Only the kernels for diagonal matrices scale, and there are none for a diagonal of ones.
-    const bool diagonal_only = l.structure == 'd', scales = diagonal_only && l.diagonal == 'n',
-               by_rows = layout == SPARSE_ROW_MAJOR;
+    const bool diagonal_only = l.structure == 'd', scales = diagonal_only && !l.unit();
     const Pack<T> factor = all(scales ? T(1) : alpha);
     for (int i = 0; i < (by_rows ? a.rows : columns); i++)
         sweep<T>(by_rows ? columns : a.rows, 0, [from = b + i * ldb, to = x + i * ldx, factor](auto at) {
@@ -349,11 +375,12 @@ void solve_in_place(const Operand<T>& a, T alpha, int layout, const T* b, int co
     if (diagonal_only && !scales) return;
     // By rows the columns of A count from 0, by columns from 1; the shift makes them do so.
     const int first = 1, shift = by_rows ? a.base : 1 - a.base;
-    find<SolveMatrix, T>(key('s', 'm', 'p', by_rows ? '0' : '1', by_rows ? 'c' : 'f', l))(
-        &first, &columns, &a.rows, &columns, &alpha, a.values, a.indices, a.data->start, a.data->end, x, &ldx, &shift);
+    l.base = by_rows ? '0' : '1';
+    find<SolveMatrix, T>("smout_par", l)(&first, &columns, &a.rows, &columns, &alpha, a.values, a.indices,
+                                                a.data->start, a.data->end, x, &ldx, &shift);
 }
 
-template <class T, auto solve_by_blocks>
+template <class T>
 int solve_matrix(int operation, T alpha, const sparse_handle* h, int kind, int fill, int diagonal, int layout,
                  const T* b, int columns, int ldb, T* x, int ldx)
 {
@@ -368,7 +395,7 @@ int solve_matrix(int operation, T alpha, const sparse_handle* h, int kind, int f
         return SPARSE_SUCCESS;
     }
     if (kind >= SPARSE_BLOCK_TRIANGULAR && block_size(*h) > 1)
-        return solve_blocks<T, solve_by_blocks>(operation, alpha, *h, d, layout, b, columns, ldb, x, ldx);
+        return solve_blocks(operation, alpha, *h, d, layout, b, columns, ldb, x, ldx);
     const bool is_vector = has_columns && columns == 1 && kind != SPARSE_DIAGONAL && kind != SPARSE_BLOCK_DIAGONAL;
     const Operand<T> a(*h, operation, d, numbers,
                        [=](const Operand<T>& a) { return (is_vector && a.is_applied()) || a.ascends(); });
@@ -379,10 +406,10 @@ int solve_matrix(int operation, T alpha, const sparse_handle* h, int kind, int f
     return SPARSE_SUCCESS;
 }
 
-template <class T, auto solve_by_blocks>
+template <class T>
 int solve_vector(int operation, T alpha, const sparse_handle* h, int kind, int fill, int diagonal, const T* b, T* x)
 {
-    return solve_matrix<T, solve_by_blocks>(operation, alpha, h, kind, fill, diagonal, SPARSE_ROW_MAJOR, b, 1, 1, x, 1);
+    return solve_matrix(operation, alpha, h, kind, fill, diagonal, SPARSE_ROW_MAJOR, b, 1, 1, x, 1);
 }
 
 // From alpha x, a symmetric Gauss-Seidel step for A x = b; then y = A x, unless it is null. A is its own transpose.
@@ -418,14 +445,13 @@ int relax_multiply(int operation, T alpha, const sparse_handle* h, int kind, int
 
 } // namespace
 
-#define OPERATIONS(l, T)                                                                           \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_mv, multiply_vector<T, zqr_sparse_##l##_xESB_SpMV_i4_r7v>)      \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_dotmv, multiply_dot<T, zqr_sparse_##l##_xESB_SpMV_i4_r7v,       \
-                                                       zqr_sparse_##l##_dot_ker_i4_r7v>)           \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_mm, multiply_matrix<T>)                                         \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_trsv, solve_vector<T, zqr_sparse_##l##_bsr_nt_sm_noopt_i4_r7v>) \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_trsm, solve_matrix<T, zqr_sparse_##l##_bsr_nt_sm_noopt_i4_r7v>) \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_symgs, relax_only<T>)                                           \
+#define OPERATIONS(l, T)                                      \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_mv, multiply_vector<T>)    \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_dotmv, multiply_dot<T>)    \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_mm, multiply_matrix<T>)    \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_trsv, solve_vector<T>)     \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_trsm, solve_matrix<T>)     \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_symgs, relax_only<T>)      \
     ZQR_EXPORT_AS(zqr_sparse_##l##_symgs_mv, relax_multiply<T>)
 ZQR_SDCZ(OPERATIONS)
 

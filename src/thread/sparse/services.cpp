@@ -105,14 +105,29 @@ template <class T> void slice_rows(sparse_handle& h)
     h.esb = record.release();
 }
 
-// Not for numbers that fill a register alone
+// Whether products gain by the rows of the transpose. They lose where the lengths of rows keep changing, which the
+// processor can't foresee, and mostly where rows are long.
+template <class T> bool gains_by_transpose(const sparse_handle& h)
+{
+    constexpr bool gains_most = is_complex<T> && sizeof(T) == 8;
+    const int* const starts = h.transposed_data->start;
+    const int64_t entries = starts[h.cols] - starts[0];
+    int64_t changes = 0;
+    for (int i = 1; i < h.cols; i++) changes += starts[i + 1] - starts[i] != starts[i] - starts[i - 1];
+    return gains_most ? changes * 16 <= entries : changes * 32 <= entries && entries < int64_t(64) * h.cols;
+}
+
 int prepare_rows(sparse_handle* h, sparse_hint* hint, sparse_optimize_workspace*)
 {
-    const bool general = hint->operation == SPARSE_PLAIN && hint->kind == SPARSE_GENERAL;
-    if (general && sparse::has_own_values(*h) && !h->esb)
-        sparse::with_type(h->data_type, [=](auto zero) {
-            if constexpr (sizeof zero < 16) slice_rows<decltype(zero)>(*h);
-        });
+    if (hint->kind != SPARSE_GENERAL) return SPARSE_SUCCESS;
+    sparse::with_type(h->data_type, [=](auto zero) {
+        using T = decltype(zero);
+        if (hint->operation != SPARSE_PLAIN)
+            hint->link_on_success = h->transposed_data && gains_by_transpose<T>(*h);
+        // Not for numbers that fill a register alone
+        else if constexpr (sizeof(T) < 16)
+            if (sparse::has_own_values(*h) && !h->esb) slice_rows<T>(*h);
+    });
     return SPARSE_SUCCESS;
 }
 
