@@ -28,6 +28,35 @@ template <class T> struct Grid {
     }
 };
 
+// Rows of equal length with entries all over
+struct Scattered {
+    int rows, columns;
+    std::vector<int> start{0}, indices;
+    std::vector<double> values, x, y;
+
+    Scattered(int rows, int columns, int length) : rows(rows), columns(columns)
+    {
+        unsigned seed = 1;
+        for (int i = 0; i < rows; i++) {
+            for (int k = 0; k < length; k++) {  // one in each part of the row
+                seed = seed * 1664525 + 1013904223;
+                indices.push_back((k + seed * 0x1p-32) * columns / length);
+            }
+            start.push_back(indices.size());
+        }
+        values.resize(indices.size(), 0.5);
+        x.resize(rows, 1);
+        y.resize(columns, 1);
+    }
+    sparse_handle* handle()
+    {
+        sparse_handle* a;
+        zqr_sparse_d_create_csr_i4_r7v(&a, 0, rows, columns, start.data(), start.data() + 1, indices.data(),
+                                       values.data());
+        return a;
+    }
+};
+
 constexpr int op = SPARSE_PLAIN, kind = SPARSE_GENERAL, layout = SPARSE_ROW_MAJOR, columns = 16;
 
 template <class T, class Create, class Vector, class Matrix>
@@ -115,6 +144,26 @@ BENCH(sparse)
                [=, keep = g] { zqr_sparse_d_mv(SPARSE_TRANSPOSED, 1, a, kind, 0, 0, g->x.data(), 1, g->y.data()); });
     bench::row("dmv, 27 entries a row, symmetric", work, "double", [=, keep = g] {
         zqr_sparse_d_mv(op, 1, a, SPARSE_SYMMETRIC, SPARSE_LOWER, SPARSE_NON_UNIT, g->x.data(), 1, g->y.data());
+    });
+    const auto rows = std::make_shared<std::vector<int>>();
+    for (int i = 0; i < g->order; i++) rows->insert(rows->end(), g->start[i + 1] - g->start[i], i);
+    sparse_handle* entries;
+    zqr_sparse_d_create_coo_i4_r7v(&entries, 0, g->order, g->order, rows->size(), rows->data(), g->columns.data(),
+                                   g->values.data());
+    bench::row("dmv, 27 entries a row, coordinates", work, "double", [=, keep = rows] {
+        zqr_sparse_d_mv(op, 1, entries, kind, 0, 0, g->x.data(), 1, g->y.data());
+    });
+    const auto flat = std::make_shared<Scattered>(100, 100000, 40), tall = std::make_shared<Scattered>(20000, 1000, 10);
+    sparse_handle *wide = flat->handle(), *high = tall->handle();
+    zqr_sparse_set_mv_hint_i4_r7v(wide, SPARSE_TRANSPOSED, kind, 0, 0, 1000);
+    zqr_sparse_optimize_i4_r7v(wide);
+    bench::row("dmv, 100 x 100000, transposed, optimized", 2. * flat->indices.size(), "double", [=] {
+        zqr_sparse_d_mv(SPARSE_TRANSPOSED, 1, wide, kind, 0, 0, flat->x.data(), 0, flat->y.data());
+    });
+    bench::row("syrk, double, 20000 x 1000, transposed", 10. * tall->indices.size(), "double", [=, keep = tall] {
+        sparse_handle* c;
+        zqr_sparse_syrk_i4_r7v(SPARSE_TRANSPOSED, high, &c);
+        zqr_sparse_destroy_i4_r7v(c);
     });
     for (int size : {2, 3, 4, 5, 6, 8}) {
         // The same entries in blocks that lie one after the other

@@ -9,19 +9,24 @@
 
 namespace zqr::sparse {
 
-// Both walks need all registers there are: bases are taken off the arrays beforehand.
-template <class T> struct Terms {
+// Both walks need all registers there are: bases are taken off the arrays beforehand. If only the upper triangle is
+// wanted, B is the transpose of A, and each row of A that needs a row of B begins one entry further on.
+template <class T, bool upper> struct Terms {
     int rows;
     const T* a;
     const int *a_columns, *a_starts, *a_ends;
     const T* b;
     const int *b_columns, *b_starts, *b_ends;
+    int* next;  // where rows of B begin, for the upper triangle
 
-    Terms(int rows, const Rows<T>& a, const Rows<T>& b)
+    Terms(int rows, const Rows<T>& a, const Rows<T>& b, int* next)
         : rows(rows), a(a.values - a.base), a_columns(a.columns - a.base), a_starts(a.starts), a_ends(a.ends),
-          b(b.values - b.base), b_columns(b.columns - b.base), b_starts(b.starts - a.base), b_ends(b.ends - a.base)
+          b(b.values - b.base), b_columns(b.columns - b.base), b_starts(b.starts - a.base), b_ends(b.ends - a.base),
+          next(next)
     {
     }
+
+    ZQR_INLINE int begin(int k) const { return upper ? next[k]++ : b_starts[k]; }
 
     // How many C can have, if each of its rows has one entry for each column at most
     int64_t entries(int columns) const
@@ -30,7 +35,7 @@ template <class T> struct Terms {
         for (int i = 0; i < rows; i++) {
             int64_t terms = 0;
             for (int p = a_starts[i]; p < a_ends[i]; p++)
-                terms += std::max(b_ends[a_columns[p]] - b_starts[a_columns[p]], 0);
+                terms += std::max(b_ends[a_columns[p]] - begin(a_columns[p]), 0);
             sum += std::min<int64_t>(terms, columns);
         }
         return sum;
@@ -45,7 +50,7 @@ template <class T> struct Terms {
         for (int i = 0; i < rows; i++) {
             for (int p = a_starts[i], last = a_ends[i]; p < last; p++) {
                 const int k = a_columns[p];
-                for (const int *at = b_columns + b_starts[k], *end = b_columns + b_ends[k]; at < end; at++) {
+                for (const int *at = b_columns + begin(k), *end = b_columns + b_ends[k]; at < end; at++) {
                     const int column = *at;
                     *to = column;
                     to += row_of[column] != i;
@@ -61,10 +66,10 @@ template <class T> struct Terms {
     {
         for (int i = 0; i < rows; i++) {
             for (int p = a_starts[i], last = a_ends[i]; p < last; p++) {
-                const int k = a_columns[p];
-                const T factor = a[p], *value = b + b_starts[k];
+                const int k = a_columns[p], first = begin(k);
+                const T factor = a[p], *value = b + first;
                 const Pack<T> factors = all(factor);
-                for (const int *at = b_columns + b_starts[k], *end = b_columns + b_ends[k]; at < end; at++, value++) {
+                for (const int *at = b_columns + first, *end = b_columns + b_ends[k]; at < end; at++, value++) {
                     T* const sum = sums + *at;
                     // Complex numbers are quicker in whole registers, real ones slower.
                     if constexpr (is_complex<T>) store1(sum, load1(sum) + load1(value) * factors);
@@ -77,12 +82,14 @@ template <class T> struct Terms {
     }
 };
 
-// False if there is no memory for it.
-template <class T>
+// False if there is no memory for it. For an upper triangle `next` has room for a number for each row of B.
+template <bool upper = false, class T>
 bool multiply_at_once(int rows, int columns, const Rows<T>& a, const Rows<T>& b, Array<int>& start, Array<int>& indices,
-                      Array<T>& values)
+                      Array<T>& values, int inner = 0, int* next = nullptr)
 {
-    const Terms<T> terms(rows, a, b);
+    const Terms<T, upper> terms(rows, a, b, next - a.base);
+    const auto begin = [=] { std::copy_n(b.starts, inner, next); };
+    begin();
     const int64_t most = terms.entries(columns);
     start = allocate<int>(rows + int64_t(1));
     indices = allocate<int>(most + 1);
@@ -90,6 +97,7 @@ bool multiply_at_once(int rows, int columns, const Rows<T>& a, const Rows<T>& b,
     const auto sums = allocate<T>(columns);
     if (!start || !indices || !row_of || !sums) return false;
     std::fill_n(row_of.get(), columns, -1);
+    begin();
     terms.find_columns(row_of.get() - b.base, start.get(), indices.get());
     const int count = start[rows];
     if (most > count + count / 8) {  // A copy costs little beside so many sums.
@@ -101,6 +109,7 @@ bool multiply_at_once(int rows, int columns, const Rows<T>& a, const Rows<T>& b,
     if (!values) return false;
     const T zero = -T(0);
     std::fill_n(sums.get(), columns, zero);
+    begin();
     terms.add_up(sums.get() - b.base, zero, start.get(), indices.get(), values.get());
     for (int p = 0; b.base && p < count; p++) indices[p] -= b.base;
     return true;

@@ -99,6 +99,18 @@ int square(int operation, int rows, int columns, Rows<T> a, int, T** values, int
 {
     const Factors<T> f(operation, rows, columns, a);
     if (!f) return SPARSE_NO_MEMORY;
+    // Not worth it for a term or two in each place, nor where new pages for so much memory cost more than it gains
+    const double entries = f.left.start[f.rows], terms = entries * entries / f.inner, places = double(f.rows) * f.rows;
+    const bool at_once = terms > 4. * f.rows && std::min(terms, places) < 1 << 24;
+    Matrix<T> c;
+    if (at_once && multiply_at_once<true, T>(f.rows, f.rows, f.left, f.right, c.start, c.columns, c.values, f.inner,
+                                             f.skip.get())) {
+        *values = c.values.release();
+        *indices = c.columns.release();
+        *start = c.start.release();
+        return SPARSE_SUCCESS;
+    }
+    c = {};
     return form<T>(
         f.rows, std::max(rows, columns),
         [&](int* marker, int* row_nnz) {
