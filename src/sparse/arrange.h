@@ -22,13 +22,13 @@ inline int block_size(const sparse_handle& h) { return h.format == SPARSE_BSR ? 
 // The compressed arrays to compute with: the copy that optimizing made, or those that were given
 inline const sparse_format_data& arrays(const sparse_handle& h)
 {
-    return h.extra_data_1 ? *h.extra_data_1 : *h.format_data;
+    return h.sorted_data ? *h.sorted_data : *h.format_data;
 }
 
 // Callers may change arrays of their own at any time: nothing is prepared from those.
 inline bool has_own_values(const sparse_handle& h)
 {
-    return (h.owns_arrays || h.extra_data_1) && arrays(h).values;
+    return (h.owns_arrays || h.sorted_data) && arrays(h).values;
 }
 
 inline int64_t count_entries(const sparse_format_data& a, int lines)

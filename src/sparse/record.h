@@ -48,12 +48,7 @@ struct sparse_hint {
     int unused_too[4];
 };
 
-// What analyses leave behind. The fields of parts that hold arrays are listed where they are freed.
-struct sparse_optimized_data {
-    void **part_1, **part_2, **pair, *array_4, **large_1, **large_2, *array_7, *array_8, *array_9, *array_10;
-};
-
-// A large part: the rows of A = L + D + U in groups, each cut into slices of h rows. Solves take the lower part in that
+// The rows of A = L + D + U in groups, each cut into slices of h rows. Solves take the lower part in that
 // order, and only the first `lower_applied` steps of each slice: those name rows of other slices. What they want of the
 // upper part comes from the last slice to the first. Entries that name rows of their own slice are compressed rows.
 template <class T> struct sparse_sliced_data {
@@ -88,6 +83,17 @@ template <class T> struct sparse_block_lu_data {
     int* pivots;
 };
 
+// What analyses leave behind, in a handle for numbers of any type. The fields that hold arrays are listed where they are
+// freed.
+template <class T> struct sparse_optimized_data {
+    void **part_1, **part_2;
+    sparse_block_lu_data<T>* factors;
+    int* order;                             // in which solves take the rows of blocks
+    sparse_sliced_data<T> *solves, *steps;  // for triangles, and for symmetric Gauss-Seidel steps
+    int* diagonals;                         // places of the diagonal blocks, in the matrix's base
+    int *array_8, *array_9, *array_10;
+};
+
 struct sparse_handle {
     int data_type, format, index_base, memory_hint, owns_arrays;
     int rows, cols, nnz;  // of BSR in blocks; nnz is -1 where it is not known
@@ -98,16 +104,16 @@ struct sparse_handle {
         sparse_esb_data* esb_format_data;
     };
     // What optimizing makes: the transpose, then the matrix itself, in rows that ascend and hold each place once
-    sparse_format_data *transposed_data, *extra_data_1, *extra_data_2;
+    sparse_format_data *transposed_data, *sorted_data, *extra_data;
     sparse_esb_data* esb;
     void* buffer;
-    sparse_optimized_data *opt_data_1, *opt_data_2;
+    sparse_optimized_data<void> *prepared, *prepared_transpose;
     int field_18, field_19;
     sparse_hint *hints, *sv_list, *sm_list, *mv_list, *dotmv_list, *mm_list, *symgs_list;
 };
 
 static_assert(offsetof(sparse_handle, format_data) == 36 && offsetof(sparse_handle, transposed_data) == 40);
-static_assert(offsetof(sparse_handle, esb) == 52 && offsetof(sparse_handle, opt_data_1) == 60);
+static_assert(offsetof(sparse_handle, esb) == 52 && offsetof(sparse_handle, prepared) == 60);
 static_assert(offsetof(sparse_handle, hints) == 76 && offsetof(sparse_handle, symgs_list) == 100);
 static_assert(sizeof(sparse_handle) == 104 && sizeof(sparse_optimize_workspace) == 8);
 static_assert(offsetof(sparse_format_data, start) == 20 && offsetof(sparse_format_data, values) == 32);
@@ -115,7 +121,7 @@ static_assert(sizeof(sparse_format_data) == 40 && sizeof(sparse_coo_data) == 20 
 static_assert(offsetof(sparse_format_data, rows) == offsetof(sparse_coo_data, rows));
 static_assert(offsetof(sparse_hint, analyse) == 28 && offsetof(sparse_hint, done) == 40);
 static_assert(offsetof(sparse_hint, next) == 44 && offsetof(sparse_hint, list_head) == 52);
-static_assert(sizeof(sparse_hint) == 72 && sizeof(sparse_optimized_data) == 40);
+static_assert(sizeof(sparse_hint) == 72 && sizeof(sparse_optimized_data<void>) == 40);
 static_assert(offsetof(sparse_sliced_data<float>, h) == 8 && offsetof(sparse_sliced_data<float>, diag) == 24);
 static_assert(offsetof(sparse_sliced_data<float>, group_start) == 48);
 static_assert(offsetof(sparse_sliced_data<float>, lower_ptr) == 84);

@@ -237,7 +237,7 @@ TEST(Handle, MayBeAPattern)
     EXPECT_TRUE(!t->format_data->values && t->format_data->start[3] == 3 && t->format_data->indices[2] == 0);
     zqr_sparse_destroy_i4_r7v(t);
     EXPECT_EQ(zqr_sparse_optimize_i4_r7v(h), SPARSE_SUCCESS);
-    EXPECT_TRUE(h->extra_data_1 && !h->extra_data_1->values);
+    EXPECT_TRUE(h->sorted_data && !h->sorted_data->values);
     EXPECT_EQ(set_value(h, 0, 2, 1.f), SPARSE_INTERNAL_ERROR);
     // Nothing that needs values reads them.
     EXPECT_EQ(zqr_sparse_convert_bsr_i4_r7v(h, 1, SPARSE_ROW_MAJOR, SPARSE_PLAIN, &t), SPARSE_NOT_SUPPORTED);
@@ -264,17 +264,17 @@ TEST(Handle, FreesWhatAnalysesLeft)
     Sample<double> a(SPARSE_CSR, 0, 3, 3, 1, 60, false);
     ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
     const auto block = [] { return zqr_serv_malloc(8, 128); };
-    const auto part = [=](int fields, std::initializer_list<int> arrays) {
+    const auto fill = [=](auto*& part, int fields, std::initializer_list<int> arrays) {
         auto** record = (void**)zqr_serv_malloc(fields * sizeof(void*), 128);
         std::fill(record, record + fields, (void*)1);
         for (int field : arrays) record[field - 1] = block();
-        return record;
+        part = (std::remove_reference_t<decltype(part)>)record;
     };
-    sparse_optimized_data& data = *a->opt_data_1;
-    data.part_1 = part(10, {2, 3, 7, 9, 10});
-    data.pair = part(2, {1, 2});
-    data.large_2 = part(49, {7, 8, 16, 17, 19, 22, 23, 24, 25, 26, 27, 28, 31, 32, 33, 34, 35, 36, 37, 38, 39, 48, 49});
-    data.array_4 = (int*)block();
+    sparse_optimized_data<void>& data = *a->prepared;
+    fill(data.part_1, 10, {2, 3, 7, 9, 10});
+    fill(data.factors, 2, {1, 2});
+    fill(data.steps, 49, {7, 8, 16, 17, 19, 22, 23, 24, 25, 26, 27, 28, 31, 32, 33, 34, 35, 36, 37, 38, 39, 48, 49});
+    data.order = (int*)block();
     a->buffer = block();
     a.handle.reset();
     EXPECT_EQ(memory::held, 0);

@@ -225,7 +225,7 @@ TYPED_TEST(Operations, SolvesWithBlocks)
             Sample<T> a(SPARSE_BSR, base, 4, 4, size, 100, false, {.diagonal = 100});
             expect_block_solves(a);
             prepare_solves(a);
-            ASSERT_TRUE(a->opt_data_1->pair && a->opt_data_2->pair);
+            ASSERT_TRUE(a->prepared->factors && a->prepared_transpose->factors);
             expect_block_solves(a);
         }
     EXPECT_EQ(memory::held, 0);
@@ -253,7 +253,7 @@ TYPED_TEST(Operations, SolvesInSlices)
             };
             solve();
             prepare_solves(a);
-            ASSERT_TRUE(a->opt_data_1->large_1 && a->opt_data_2->large_1);
+            ASSERT_TRUE(a->prepared->solves && a->prepared_transpose->solves);
             solve();
             int i = 0, j = 1;
             while (a.a(i, j) == 0) j++;
@@ -372,7 +372,7 @@ TYPED_TEST(Operations, GaussSeidelSteps)
                     // Only the first triangle that is announced is prepared.
                     zqr_sparse_set_symgs_hint_i4_r7v(a, SPARSE_PLAIN, SPARSE_SYMMETRIC, fill, SPARSE_NON_UNIT, 9);
                     ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
-                    ASSERT_EQ(a->format == SPARSE_CSR, a->opt_data_1->large_2 != nullptr);
+                    ASSERT_EQ(a->format == SPARSE_CSR, a->prepared->steps != nullptr);
                 }
                 expect_steps(a, fill, has_diagonal);
             }

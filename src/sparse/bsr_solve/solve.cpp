@@ -2,24 +2,11 @@
 #include "common/division.h"
 #include "common/memory.h"
 #include "sparse/bsr_mv/block.h"
+#include "sparse/bsr_solve/factors.h"
 #include "sparse/record.h"
-#include "zqr/lapack.h"
 
 namespace zqr::sparse {
 namespace {
-
-#define FACTORS(l, T)                                                                                                  \
-    void factor(int n, T* a, int* pivots)                                                                              \
-    {                                                                                                                  \
-        int info;                                                                                                      \
-        zqr_lapack_ps_r7v_##l##getrf_small(&n, &n, a, &n, pivots, &info);                                              \
-    }                                                                                                                  \
-    void solve(char trans, int n, int columns, const T* a, const int* pivots, T* x, int ldx)                           \
-    {                                                                                                                  \
-        int info;                                                                                                      \
-        zqr_lapack_ps_r7v_##l##getrs_small(&trans, &n, &columns, a, &n, pivots, x, &ldx, &info);                       \
-    }
-ZQR_SDCZ(FACTORS)
 
 template <class T> constexpr auto minus = [](Pack<T> x) ZQR_LAMBDA { return Pack<T>{-x.v}; };
 

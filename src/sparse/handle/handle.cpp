@@ -40,10 +40,10 @@ int create_coo(sparse_handle** out, int type, int base, int rows, int cols, int 
 }
 
 // `arrays` has bit n for each field n, counted from 1, that holds one.
-void release_part(void** part, uint64_t arrays)
+void release_part(void* part, uint64_t arrays)
 {
     for (int field = 1; part && field < 50; field++)
-        if (arrays >> field & 1) zqr_serv_free(part[field - 1]);
+        if (arrays >> field & 1) zqr_serv_free(((void**)part)[field - 1]);
     zqr_serv_free(part);
 }
 
@@ -181,18 +181,18 @@ void release(sparse_esb_data* data)
     zqr_serv_free(data);
 }
 
-void release(sparse_optimized_data* data)
+void release(sparse_optimized_data<void>* data)
 {
     if (!data) return;
     constexpr uint64_t in_part = bits(2, 3) | bits(7, 7) | bits(9, 10);
-    constexpr uint64_t in_large_part =
+    constexpr uint64_t in_sliced_data =
         bits(7, 8) | bits(16, 17) | bits(19, 19) | bits(22, 28) | bits(31, 39) | bits(48, 49);
     release_part(data->part_1, in_part);
     release_part(data->part_2, in_part);
-    release_part(data->pair, bits(1, 2));
-    release_part(data->large_1, in_large_part);
-    release_part(data->large_2, in_large_part);
-    for (void* array : {data->array_4, data->array_7, data->array_8, data->array_9, data->array_10})
+    release_part(data->factors, bits(1, 2));
+    release_part(data->solves, in_sliced_data);
+    release_part(data->steps, in_sliced_data);
+    for (void* array : {data->order, data->diagonals, data->array_8, data->array_9, data->array_10})
         zqr_serv_free(array);
     zqr_serv_free(data);
 }
@@ -202,11 +202,11 @@ int destroy(sparse_handle* h)
     if (!h) return SPARSE_NULL_POINTER;
     if (h->format == SPARSE_COO) release(h->coo_data, h->owns_arrays);
     else release(h->format_data, h->owns_arrays);
-    for (auto* data : {h->transposed_data, h->extra_data_1, h->extra_data_2}) release(data, true);
+    for (auto* data : {h->transposed_data, h->sorted_data, h->extra_data}) release(data, true);
     release(h->esb);
     zqr_serv_free(h->buffer);
-    release(h->opt_data_1);
-    release(h->opt_data_2);
+    release(h->prepared);
+    release(h->prepared_transpose);
     for (sparse_hint *hint = h->hints, *next; hint; hint = next) {
         next = hint->next;
         zqr_serv_free(hint);

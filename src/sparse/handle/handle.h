@@ -21,7 +21,7 @@ int destroy(sparse_handle* h);
 void release(sparse_format_data* data, bool owns_arrays);
 void release(sparse_coo_data* data, bool owns_arrays);
 void release(sparse_esb_data* data);
-void release(sparse_optimized_data* data);
+void release(sparse_optimized_data<void>* data);
 int copy(const sparse_handle* h, int kind, int fill, int diag, sparse_handle** out);
 void forget_preparations(sparse_handle* h);
 

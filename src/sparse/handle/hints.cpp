@@ -87,7 +87,7 @@ int optimize(sparse_handle* h)
         !(h->owns_arrays && ascends(*h->format_data, lines(*h), h->index_base)))
         zqr_sparse_copy_sparse_matrix_i4(h);
     h->state = 4;
-    for (auto* data : {&h->opt_data_1, &h->opt_data_2}) *data = new_record<sparse_optimized_data>();
+    for (auto* data : {&h->prepared, &h->prepared_transpose}) *data = new_record<sparse_optimized_data<void>>();
     for (sparse_hint* hint = h->hints; hint; hint = hint->next) {
         if (hint->analyse(h, hint, &workspace.record) == SPARSE_SUCCESS && hint->link_on_success) {
             hint->next_analysed = *hint->list_head;
@@ -109,9 +109,9 @@ int get_error_info(const sparse_handle* h, const void* info)
 // The next optimize makes all of it anew.
 void forget_preparations(sparse_handle* h)
 {
-    for (auto** data : {&h->transposed_data, &h->extra_data_1}) release(std::exchange(*data, nullptr), true);
+    for (auto** data : {&h->transposed_data, &h->sorted_data}) release(std::exchange(*data, nullptr), true);
     release(std::exchange(h->esb, nullptr));
-    for (auto** data : {&h->opt_data_1, &h->opt_data_2}) release(std::exchange(*data, nullptr));
+    for (auto** data : {&h->prepared, &h->prepared_transpose}) release(std::exchange(*data, nullptr));
     for (sparse_hint* hint = h->hints; hint; hint = hint->next) {
         *hint->list_head = hint->next_analysed = nullptr;
         hint->done = hint->link_on_success = 0;

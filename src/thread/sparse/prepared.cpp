@@ -3,8 +3,8 @@
 #include "common/division.h"
 #include "common/memory.h"
 #include "sparse/arrange.h"
+#include "sparse/bsr_solve/factors.h"
 #include "sparse/exec/kernels.h"
-#include "zqr/lapack.h"
 #include <algorithm>
 
 namespace zqr::sparse {
@@ -25,14 +25,6 @@ namespace zqr::sparse {
 ZQR_SDCZ(BLOCK_KERNELS)
 
 namespace {
-
-#define FACTOR(l, T)                                                      \
-    void factor(int n, T* a, int* pivots)                                 \
-    {                                                                     \
-        int info;                                                         \
-        zqr_lapack_ps_r7v_##l##getrf_small(&n, &n, a, &n, pivots, &info); \
-    }
-ZQR_SDCZ(FACTOR)
 
 // ---- Triangles of compressed rows
 
@@ -138,9 +130,10 @@ template <class T> Arrays<T> inner_rows(const Triangle<T>& a)
 }
 
 // The record at this place, which begins with the diagonal
-template <class T> sparse_sliced_data<T>* find_or_begin(void**& place, const sparse_format_data& a, int n, int base)
+template <class T>
+sparse_sliced_data<T>* find_or_begin(sparse_sliced_data<T>*& place, const sparse_format_data& a, int n, int base)
 {
-    if (place) return (sparse_sliced_data<T>*)place;
+    if (place) return place;
     auto record = allocate<sparse_sliced_data<T>>(1);
     auto diagonal = allocate<T>(n), reciprocal = allocate<T>(n);
     if (!record || !diagonal || !reciprocal) return nullptr;
@@ -156,8 +149,7 @@ template <class T> sparse_sliced_data<T>* find_or_begin(void**& place, const spa
     record[0].h = height;
     record[0].diag = diagonal.release();
     if (finite) record[0].reciprocal = reciprocal.release();
-    place = (void**)record.get();
-    return record.release();
+    return place = record.release();
 }
 
 template <class T> bool prepare_lower(sparse_sliced_data<T>& to, const Triangle<T>& a, bool alone)
@@ -178,26 +170,31 @@ template <class T> bool prepare_upper(sparse_sliced_data<T>& to, const Triangle<
     return true;
 }
 
+template <class T> sparse_optimized_data<T>* prepared_for(sparse_optimized_data<void>* data)
+{
+    return (sparse_optimized_data<T>*)data;
+}
+
 // op(A) is A or its transpose: nothing here is conjugated.
-struct Applied {
+template <class T> struct Applied {
     const sparse_format_data* data;
-    sparse_optimized_data* prepared;
+    sparse_optimized_data<T>* prepared;
     bool lower;
 
     Applied(const sparse_handle& h, int operation, int fill)
     {
         const bool plain = operation == SPARSE_PLAIN;
         data = plain ? &arrays(h) : h.transposed_data;
-        prepared = plain ? h.opt_data_1 : h.opt_data_2;
+        prepared = prepared_for<T>(plain ? h.prepared : h.prepared_transpose);
         lower = (fill == SPARSE_LOWER) == plain;
     }
 };
 
 template <class T> void prepare_triangle(sparse_handle& h, const sparse_hint& hint)
 {
-    const Applied a(h, hint.operation, hint.fill_mode);
+    const Applied<T> a(h, hint.operation, hint.fill_mode);
     if ((hint.kind != SPARSE_TRIANGULAR && hint.kind != SPARSE_BLOCK_TRIANGULAR) || !a.data || !a.prepared) return;
-    auto* const to = find_or_begin<T>(a.prepared->large_1, *a.data, h.rows, h.index_base);
+    auto* const to = find_or_begin(a.prepared->solves, *a.data, h.rows, h.index_base);
     if (!to || (a.lower ? to->lower_ptr : to->upper_solve_ptr)) return;
     const Triangle<T> triangle = {*a.data, h.rows, h.index_base, a.lower};
     a.lower ? prepare_lower(*to, triangle, true) : prepare_upper(*to, triangle);
@@ -207,7 +204,8 @@ template <class T> void prepare_triangle(sparse_handle& h, const sparse_hint& hi
 
 template <class T> void prepare_symmetric(sparse_handle& h, const sparse_hint& hint)
 {
-    if (hint.kind != SPARSE_SYMMETRIC || h.rows != h.cols || !h.opt_data_1 || h.opt_data_1->large_2) return;
+    auto* const prepared = prepared_for<T>(h.prepared);
+    if (hint.kind != SPARSE_SYMMETRIC || h.rows != h.cols || !prepared || prepared->steps) return;
     const OwnRows made = h.transposed_data ? nullptr : arrange<T>(h, SPARSE_TRANSPOSED, true);
     if (!h.transposed_data && !made) return;
     const int n = h.rows, base = h.index_base;
@@ -216,7 +214,7 @@ template <class T> void prepare_symmetric(sparse_handle& h, const sparse_hint& h
     const Triangle<T> lower = {is_lower ? a : t, n, base, true}, upper = {is_lower ? t : a, n, base, false};
     auto groups = allocate<int>(6);
     auto product = cut(upper, false, false);
-    auto* const to = groups && product ? find_or_begin<T>(h.opt_data_1->large_2, a, n, base) : nullptr;
+    auto* const to = groups && product ? find_or_begin(prepared->steps, a, n, base) : nullptr;
     if (to && prepare_lower(*to, lower, false) && prepare_upper(*to, upper)) {
         to->fill = is_lower ? SPARSE_LOWER : SPARSE_UPPER;
         product.release(to->upper_ptr, to->upper_col, to->upper_val);
@@ -235,12 +233,12 @@ template <class T> void prepare_symmetric(sparse_handle& h, const sparse_hint& h
 
 template <class T> void prepare_blocks(sparse_handle& h, const sparse_hint& hint)
 {
-    const Applied a(h, hint.operation, hint.fill_mode);
+    const Applied<T> a(h, hint.operation, hint.fill_mode);
     if (hint.kind < SPARSE_TRIANGULAR || hint.kind == SPARSE_DIAGONAL || !a.data || !a.prepared) return;
     const sparse_format_data& data = *a.data;
     if (!ascends(data, h.rows, h.index_base)) return;
     const int n = data.block_size, elements = n * n, base = h.index_base;
-    if (!a.prepared->array_7) {
+    if (!a.prepared->diagonals) {
         auto order = allocate<int>(h.rows), places = allocate<int>(h.rows);
         if (!order || !places) return;
         for (int i = 0; i < h.rows; i++) {
@@ -250,23 +248,23 @@ template <class T> void prepare_blocks(sparse_handle& h, const sparse_hint& hint
             order[i] = i;
             places[i] = place - data.indices + base;
         }
-        a.prepared->array_4 = order.release();
-        a.prepared->array_7 = places.release();
+        a.prepared->order = order.release();
+        a.prepared->diagonals = places.release();
     }
-    if (hint.kind == SPARSE_TRIANGULAR || a.prepared->pair) return;
+    if (hint.kind == SPARSE_TRIANGULAR || a.prepared->factors) return;
     auto factors = allocate<T>(h.rows, elements);
     auto pivots = allocate<int>(h.rows, n);
-    auto pair = allocate<sparse_block_lu_data<T>>(1);
-    if (!factors || !pivots || !pair) return;
+    auto record = allocate<sparse_block_lu_data<T>>(1);
+    if (!factors || !pivots || !record) return;
     for (int i = 0; i < h.rows; i++) {
-        const T* const block = (const T*)data.values + (((const int*)a.prepared->array_7)[i] - base) * elements;
+        const T* const block = (const T*)data.values + (a.prepared->diagonals[i] - base) * elements;
         T* const to = factors.get() + i * elements;
         for (int r = 0; r < n; r++)
             for (int c = 0; c < n; c++) to[c * n + r] = block[data.block_layout ? c * n + r : r * n + c];
         factor(n, to, pivots.get() + i * n);
     }
-    pair[0] = {factors.release(), pivots.release()};
-    a.prepared->pair = (void**)pair.release();
+    record[0] = {factors.release(), pivots.release()};
+    a.prepared->factors = record.release();
 }
 
 #define PREPARE(name, prepare)                                                                                   \
@@ -298,11 +296,11 @@ template <class T> void solve_slices(const sparse_sliced_data<T>& a, int n, bool
          : backward(height, slices, rest, outer, 0, inner, x + last, x, x + last, a.reciprocal + last);
 }
 
-template <class T> void solve_block_rows(const Applied& a, const sparse_handle& h, const Descriptor& d, T* x)
+template <class T> void solve_block_rows(const Applied<T>& a, const sparse_handle& h, const Descriptor& d, T* x)
 {
     const sparse_format_data& data = *a.data;
-    const auto* const factors = (const sparse_block_lu_data<T>*)a.prepared->pair;
-    const int *const order = (const int*)a.prepared->array_4, *const places = (const int*)a.prepared->array_7,
+    const auto* const factors = a.prepared->factors;
+    const int *const order = a.prepared->order, *const places = a.prepared->diagonals,
               n = data.block_size, unit = d.diagonal == SPARSE_UNIT;
     // The factors are those of the blocks themselves, however these are stored.
     for (int step = 0; step < h.rows; step++)
@@ -321,11 +319,11 @@ template <class T>
 bool solve_prepared(int operation, T alpha, const sparse_handle& h, const Descriptor& d, const T* b, T* x)
 {
     if (h.format != SPARSE_CSR && h.format != SPARSE_BSR) return false;
-    const Applied a(h, operation, d.fill);
+    const Applied<T> a(h, operation, d.fill);
     const bool by_blocks = h.format == SPARSE_BSR, unit = d.diagonal == SPARSE_UNIT;
     if (!a.prepared || d.kind == SPARSE_DIAGONAL || (d.kind == SPARSE_BLOCK_DIAGONAL && unit)) return false;
-    const auto* const rows = (const sparse_sliced_data<T>*)a.prepared->large_1;
-    if (by_blocks ? !a.prepared->array_7 || (d.kind != SPARSE_TRIANGULAR && !a.prepared->pair)
+    const auto* const rows = a.prepared->solves;
+    if (by_blocks ? !a.prepared->diagonals || (d.kind != SPARSE_TRIANGULAR && !a.prepared->factors)
                   : !rows || d.kind == SPARSE_BLOCK_DIAGONAL || (!unit && !rows->reciprocal) ||
                         !(a.lower ? rows->lower_ptr : rows->upper_solve_ptr))
         return false;
@@ -340,16 +338,17 @@ bool solve_prepared(int operation, T alpha, const sparse_handle& h, const Descri
 
 template <class T> bool divide_prepared(T alpha, const sparse_handle& h, int layout, int columns, const T* b, T* x)
 {
-    if (!h.opt_data_1 || !h.opt_data_1->pair) return false;
+    const auto* const prepared = prepared_for<T>(h.prepared);
+    if (!prepared || !prepared->factors) return false;
     for (int i = 0; i < h.rows; i++)
-        divide(i, h.rows, h.format_data->block_size, layout, columns, alpha, b, x,
-               (const sparse_block_lu_data<T>*)h.opt_data_1->pair);
+        divide(i, h.rows, h.format_data->block_size, layout, columns, alpha, b, x, prepared->factors);
     return true;
 }
 
 template <class T> bool sweep_prepared(T alpha, const sparse_handle& h, int fill, const T* b, T* x, T* y)
 {
-    const auto* const a = (const sparse_sliced_data<T>*)(h.opt_data_1 ? h.opt_data_1->large_2 : nullptr);
+    const auto* const prepared = prepared_for<T>(h.prepared);
+    const auto* const a = prepared ? prepared->steps : nullptr;
     if (!a || !a->groups || !a->reciprocal || (fill == SPARSE_LOWER) != (a->fill == SPARSE_LOWER)) return false;
     const int n = h.rows, slices = (n - 1) / height + 1, rest = n % height, last = (slices - 1) * height;
     const Work<T> right(n), upper_x(n);

@@ -141,14 +141,14 @@ ZQR_EXPORT int zqr_sparse_copy_sparse_matrix_i4(sparse_handle* h)
     using namespace sparse;
     if (!ascends(*h->format_data, lines(*h), h->index_base)) {
         const int operation = h->format == SPARSE_CSC ? SPARSE_TRANSPOSED : SPARSE_PLAIN;
-        h->extra_data_1 = with_type(
+        h->sorted_data = with_type(
             h->data_type, [=](auto zero) { return arrange<decltype(zero)>(*h, operation, true).release(); });
-        return h->extra_data_1 ? SPARSE_SUCCESS : SPARSE_NO_MEMORY;
+        return h->sorted_data ? SPARSE_SUCCESS : SPARSE_NO_MEMORY;
     }
     sparse_handle* copy;
     const int status = zqr_sparse_copy_i4_r7v(h, SPARSE_GENERAL, 0, 0, &copy);
     if (status) return status;
-    h->extra_data_1 = std::exchange(copy->format_data, nullptr);
+    h->sorted_data = std::exchange(copy->format_data, nullptr);
     return zqr_sparse_destroy_i4_r7v(copy);
 }
 
