@@ -162,69 +162,79 @@ TEST(Handle, AnswersMisuse)
     const auto hint = [](sparse_handle* a, int operation, int kind, int fill, int diag, int calls) {
         return zqr_sparse_set_mv_hint_i4_r7v(a, operation, kind, fill, diag, calls);
     };
-    const struct { int expected, status; } cases[] = {
-        {1, create_csr(nullptr, 0, 1, 1, p, p + 1, p, v)},
-        {1, create_csr(&h, 0, 1, 1, p, p + 1, nullptr, v)},
-        {1, create_csc(&h, 0, 1, 1, p, p + 1, p, (double*)nullptr)},
-        {1, create_coo(&h, 0, 1, 1, 1, p, nullptr, v)},
-        {3, create_csr(&h, 2, 1, 1, p, p + 1, p, v)},
-        {3, create_csr(&h, 0, 0, 1, p, p + 1, p, v)},
-        {3, create_coo(&h, 0, 1, 1, 0, p, p, v)},
-        {3, create_bsr(&h, 0, 101, 1, 1, 0, p, p + 1, p, v)},
-        {6, create_bsr(&h, 0, 102, 1, 1, 1, p, p + 1, p, v)},
-        {6, create_bsr(&h, 1, 101, 1, 1, 1, p, p + 1, p, v)},
-        {1, zqr_sparse_d_export_csr_i4_r7v(csr, &x, &x, nullptr, &array, &array, &array, (double**)&values)},
-        {3, zqr_sparse_d_export_csr_i4_r7v(csc, &x, &x, &x, &array, &array, &array, (double**)&values)},
-        {3, zqr_sparse_d_export_bsr_i4_r7v(csr, &x, &x, &x, &x, &x, &array, &array, &array, (double**)&values)},
-        {1, zqr_sparse_destroy_i4_r7v(nullptr)},
-        {1, zqr_sparse_copy_i4_r7v(csr, 20, 0, 0, nullptr)},
-        {3, zqr_sparse_copy_i4_r7v(csr, 21, 39, 50, &h)},
-        {3, set_value(csr, 0, 1, 1.)},
-        {3, set_value(csr, 1, 9, 1.)},
-        {3, set_value(bsr, 6, 0, 1.)},
-        {1, hint(nullptr, 10, 20, 0, 0, 1)},
-        {3, hint(coo, 9, 20, 0, 0, 1)},
-        {6, hint(coo, 10, 20, 0, 0, 1)},
-        {6, hint(csc, 10, 20, 0, 0, 1)},
-        {0, hint(csr, 10, 20, 99, 7, 1)},
-        {0, hint(csr, 10, 24, 99, 50, 1)},
-        {3, hint(csr, 10, 21, 43, 50, 1)},
-        {3, hint(csr, 10, 23, 40, 52, 1)},
-        {3, hint(csr, 10, 27, 40, 50, 1)},
-        {3, hint(csr, 10, 20, 0, 0, 0)},
-        {3, zqr_sparse_set_sv_hint_i4_r7v(csr, 10, 20, 0, 0, 1)},
-        {0, zqr_sparse_set_sv_hint_i4_r7v(square, 10, 20, 0, 0, 1)},
-        {6, zqr_sparse_set_dotmv_hint_i4_r7v(bsr, 10, 20, 0, 0, 1)},
-        {6, zqr_sparse_set_symgs_hint_i4_r7v(bsr, 10, 20, 0, 0, 1)},
-        {3, zqr_sparse_set_mm_hint_i4_r7v(csr, 10, 20, 0, 0, 100, 1, 1)},
-        {3, zqr_sparse_set_mm_hint_i4_r7v(csr, 10, 20, 0, 0, 101, 0, 1)},
-        {1, zqr_sparse_set_mm_hint_i4_r7v(nullptr, 10, 20, 0, 0, 101, 0, 1)},
-        {6, zqr_sparse_set_sm_hint_i4_r7v(square, 10, 20, 0, 0, 101, 1, 1)},
-        {0, zqr_sparse_set_sm_hint_i4_r7v(bsr, 10, 20, 0, 0, 101, 1, 1)},
-        {3, zqr_sparse_set_memory_hint_i4_r7v(csr, 82)},
-        {1, zqr_sparse_optimize_i4_r7v(nullptr)},
-        {1, zqr_sparse_convert_csr_i4_r7v(csr, 13, nullptr)},
-        {3, zqr_sparse_convert_csr_i4_r7v(csr, 13, &h)},
-        {3, zqr_sparse_convert_bsr_i4_r7v(csr, 0, 101, 10, &h)},
-        {3, zqr_sparse_convert_bsr_i4_r7v(csr, 1, 103, 10, &h)},
-        {6, zqr_sparse_convert_bsr_i4_r7v(csr, 1, 101, 11, &h)},
+    const struct { sparse_status expected; std::vector<int> answers; } cases[] = {
+        {SPARSE_SUCCESS, {
+            hint(csr, SPARSE_PLAIN, SPARSE_GENERAL, 99, 7, 1),
+            hint(csr, SPARSE_PLAIN, SPARSE_DIAGONAL, 99, SPARSE_NON_UNIT, 1),
+            zqr_sparse_set_sv_hint_i4_r7v(square, SPARSE_PLAIN, SPARSE_GENERAL, 0, 0, 1),
+            zqr_sparse_set_sm_hint_i4_r7v(bsr, SPARSE_PLAIN, SPARSE_GENERAL, 0, 0, SPARSE_ROW_MAJOR, 1, 1),
+        }},
+        {SPARSE_NULL_POINTER, {
+            create_csr(nullptr, 0, 1, 1, p, p + 1, p, v),
+            create_csr(&h, 0, 1, 1, p, p + 1, nullptr, v),
+            create_csc(&h, 0, 1, 1, p, p + 1, p, (double*)nullptr),
+            create_coo(&h, 0, 1, 1, 1, p, nullptr, v),
+            zqr_sparse_d_export_csr_i4_r7v(csr, &x, &x, nullptr, &array, &array, &array, (double**)&values),
+            zqr_sparse_destroy_i4_r7v(nullptr),
+            zqr_sparse_copy_i4_r7v(csr, SPARSE_GENERAL, 0, 0, nullptr),
+            hint(nullptr, SPARSE_PLAIN, SPARSE_GENERAL, 0, 0, 1),
+            zqr_sparse_set_mm_hint_i4_r7v(nullptr, SPARSE_PLAIN, SPARSE_GENERAL, 0, 0, SPARSE_ROW_MAJOR, 0, 1),
+            zqr_sparse_optimize_i4_r7v(nullptr),
+            zqr_sparse_convert_csr_i4_r7v(csr, 13, nullptr),
+        }},
+        {SPARSE_INVALID_VALUE, {
+            create_csr(&h, 2, 1, 1, p, p + 1, p, v),
+            create_csr(&h, 0, 0, 1, p, p + 1, p, v),
+            create_coo(&h, 0, 1, 1, 0, p, p, v),
+            create_bsr(&h, 0, SPARSE_ROW_MAJOR, 1, 1, 0, p, p + 1, p, v),
+            zqr_sparse_d_export_csr_i4_r7v(csc, &x, &x, &x, &array, &array, &array, (double**)&values),
+            zqr_sparse_d_export_bsr_i4_r7v(csr, &x, &x, &x, &x, &x, &array, &array, &array, (double**)&values),
+            zqr_sparse_copy_i4_r7v(csr, SPARSE_SYMMETRIC, 39, SPARSE_NON_UNIT, &h),
+            set_value(csr, 0, 1, 1.),
+            set_value(csr, 1, 9, 1.),
+            set_value(bsr, 6, 0, 1.),
+            hint(coo, 9, SPARSE_GENERAL, 0, 0, 1),
+            hint(csr, SPARSE_PLAIN, SPARSE_SYMMETRIC, 43, SPARSE_NON_UNIT, 1),
+            hint(csr, SPARSE_PLAIN, SPARSE_TRIANGULAR, SPARSE_LOWER, 52, 1),
+            hint(csr, SPARSE_PLAIN, 27, SPARSE_LOWER, SPARSE_NON_UNIT, 1),
+            hint(csr, SPARSE_PLAIN, SPARSE_GENERAL, 0, 0, 0),
+            zqr_sparse_set_sv_hint_i4_r7v(csr, SPARSE_PLAIN, SPARSE_GENERAL, 0, 0, 1),
+            zqr_sparse_set_mm_hint_i4_r7v(csr, SPARSE_PLAIN, SPARSE_GENERAL, 0, 0, 100, 1, 1),
+            zqr_sparse_set_mm_hint_i4_r7v(csr, SPARSE_PLAIN, SPARSE_GENERAL, 0, 0, SPARSE_ROW_MAJOR, 0, 1),
+            zqr_sparse_set_memory_hint_i4_r7v(csr, 82),
+            zqr_sparse_convert_csr_i4_r7v(csr, 13, &h),
+            zqr_sparse_convert_bsr_i4_r7v(csr, 0, SPARSE_ROW_MAJOR, SPARSE_PLAIN, &h),
+            zqr_sparse_convert_bsr_i4_r7v(csr, 1, 103, SPARSE_PLAIN, &h),
+        }},
+        {SPARSE_NOT_SUPPORTED, {
+            create_bsr(&h, 0, SPARSE_COLUMN_MAJOR, 1, 1, 1, p, p + 1, p, v),
+            create_bsr(&h, 1, SPARSE_ROW_MAJOR, 1, 1, 1, p, p + 1, p, v),
+            hint(coo, SPARSE_PLAIN, SPARSE_GENERAL, 0, 0, 1),
+            hint(csc, SPARSE_PLAIN, SPARSE_GENERAL, 0, 0, 1),
+            zqr_sparse_set_dotmv_hint_i4_r7v(bsr, SPARSE_PLAIN, SPARSE_GENERAL, 0, 0, 1),
+            zqr_sparse_set_symgs_hint_i4_r7v(bsr, SPARSE_PLAIN, SPARSE_GENERAL, 0, 0, 1),
+            zqr_sparse_set_sm_hint_i4_r7v(square, SPARSE_PLAIN, SPARSE_GENERAL, 0, 0, SPARSE_ROW_MAJOR, 1, 1),
+            zqr_sparse_convert_bsr_i4_r7v(csr, 1, SPARSE_ROW_MAJOR, SPARSE_TRANSPOSED, &h),
+        }},
     };
-    for (const auto& c : cases) EXPECT_EQ(c.status, c.expected) << "case " << &c - cases;
+    for (const auto& c : cases)
+        for (const int& answer : c.answers) EXPECT_EQ(answer, c.expected) << "case " << &answer - c.answers.data();
     EXPECT_EQ(h, nullptr);
     csr->data_type = 7;
-    EXPECT_EQ(zqr_sparse_copy_i4_r7v(csr, 20, 0, 0, &h), 5);
-    EXPECT_EQ(zqr_sparse_destroy_i4_r7v(csr), 5);
+    EXPECT_EQ(zqr_sparse_copy_i4_r7v(csr, SPARSE_GENERAL, 0, 0, &h), SPARSE_INTERNAL_ERROR);
+    EXPECT_EQ(zqr_sparse_destroy_i4_r7v(csr), SPARSE_INTERNAL_ERROR);
     csr->data_type = SPARSE_DOUBLE;
 
     // A layout that is none counts as by columns.
-    ASSERT_EQ(create_bsr(&h, 0, 7, 1, 1, 1, p, p + 1, p, v), 0);
+    ASSERT_EQ(create_bsr(&h, 0, 7, 1, 1, 1, p, p + 1, p, v), SPARSE_SUCCESS);
     EXPECT_EQ(h->format_data->block_layout, 1);
     zqr_sparse_destroy_i4_r7v(h);
     // Blocks whose elements have more rows than integers can count
     std::vector<int> starts(65537);
-    ASSERT_EQ(create_bsr(&h, 0, 101, 65536, 1, 65536, starts.data(), starts.data() + 1, p, v), 0);
+    ASSERT_EQ(create_bsr(&h, 0, SPARSE_ROW_MAJOR, 65536, 1, 65536, starts.data(), starts.data() + 1, p, v),
+              SPARSE_SUCCESS);
     sparse_handle* t = nullptr;
-    EXPECT_EQ(zqr_sparse_convert_csr_i4_r7v(h, 10, &t), SPARSE_NO_MEMORY);
+    EXPECT_EQ(zqr_sparse_convert_csr_i4_r7v(h, SPARSE_PLAIN, &t), SPARSE_NO_MEMORY);
     zqr_sparse_destroy_i4_r7v(h);
 }
 

@@ -1,4 +1,6 @@
-// The matrix of a handle in another form, itself or transposed. All roads lead through CSR arrays.
+// The matrix of a handle in another form, itself or transposed. All roads lead through CSR arrays, for which sibling
+// libraries have conversions, and may give the handle arrays of its own. Operations only read handles: what they need
+// is made by sparse/arrange.h.
 #include "sparse/handle/handle.h"
 #include "sparse/services.h"
 #include <algorithm>

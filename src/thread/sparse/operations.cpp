@@ -302,8 +302,8 @@ int solve_blocks(int operation, T alpha, const sparse_handle& h, const Descripto
     const auto run = [&](const T* from, T* to) {
         const bool whole = d.kind == SPARSE_BLOCK_DIAGONAL && operation == SPARSE_PLAIN;
         if (whole && divide_prepared(alpha, h, layout, columns, from, to)) return 0;
-        return solve_with_blocks(a.rows, columns, rows.block_size, rows.block_layout, alpha, (const T*)rows.values, rows.indices,
-                     rows.start, rows.end, from, to, layout, d.diagonal, a.base, uplo);
+        return solve_with_blocks(a.rows, columns, rows.block_size, rows.block_layout, alpha, (const T*)rows.values,
+                                 rows.indices, rows.start, rows.end, from, to, layout, d.diagonal, a.base, uplo);
     };
     if (ldb == ld && ldx == ld) return run(b, x);
     const Work<T> packed(uint64_t(lines) * ld);
