@@ -1,6 +1,7 @@
 #include "../memory.h"
 #include "handles.h"
 #include <cmath>
+#include <tuple>
 
 using namespace zqr;
 
@@ -15,6 +16,7 @@ namespace zqr {
                     int (*)(void*, int, int, int, int, T)) asm("zqr_sparse_" #l "_iterate_over_esb_values_i4_r7v");
 ZQR_SDCZ(OVERLOADS)
 } // namespace zqr
+extern "C" int zqr_sparse_extend_csr_rows_i4_r7v(int rows, int new_rows, int fill, int* start, int** out, int copies);
 
 namespace {
 
@@ -147,6 +149,34 @@ TYPED_TEST(Handles, ConversionsWithoutMemoryLeaveNothing)
             }
             ASSERT_EQ(memory::held, 0);
         }
+}
+
+TEST(Handle, HandsOutItsArrays)
+{
+    Sample<double> rows(SPARSE_CSR, 1, 3, 4, 1, 60, false), blocks(SPARSE_BSR, 1, 3, 5, 2, 60, true);
+    int base, layout, m, n, size, *starts, *ends, *indices;
+    double* values;
+    const auto arrays = [&] { return std::tuple(base, m, n, starts, ends, indices, values); };
+    ASSERT_EQ(zqr_sparse_d_export_csr_i4_r7v(rows, &base, &m, &n, &starts, &ends, &indices, &values), SPARSE_SUCCESS);
+    EXPECT_EQ(arrays(), std::tuple(1, 3, 4, rows.starts.data(), rows.starts.data() + 1, rows.indices.data(),
+                                   rows.values.data()));
+    ASSERT_EQ(zqr_sparse_d_export_bsr_i4_r7v(blocks, &base, &layout, &m, &n, &size, &starts, &ends, &indices, &values),
+              SPARSE_SUCCESS);
+    EXPECT_EQ(arrays(), std::tuple(1, 3, 5, blocks.starts.data(), blocks.ends.data(), blocks.indices.data(),
+                                   blocks.values.data()));
+    EXPECT_TRUE(layout == SPARSE_COLUMN_MAJOR && size == 2);
+}
+
+TEST(Rows, GetEmptyOnesMore)
+{
+    int start[] = {1, 3}, *out;
+    ASSERT_EQ(zqr_sparse_extend_csr_rows_i4_r7v(1, 1, 3, start, &out, 0), SPARSE_SUCCESS);
+    EXPECT_EQ(out, start);
+    for (int rows : {1, 3}) {
+        ASSERT_EQ(zqr_sparse_extend_csr_rows_i4_r7v(1, rows, 3, start, &out, 1), SPARSE_SUCCESS);
+        EXPECT_EQ(std::vector(out, out + rows + 1), rows == 1 ? (std::vector{1, 3}) : (std::vector{1, 3, 3, 3}));
+        zqr_serv_free(out);
+    }
 }
 
 TEST(Handle, AnswersMisuse)

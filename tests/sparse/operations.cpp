@@ -289,7 +289,7 @@ TYPED_TEST(Operations, SolvesWithTinyDiagonals)
 TYPED_TEST(Operations, WorkWithoutPreparations)
 {
     using T = TypeParam;
-    for (int format : {SPARSE_CSR, SPARSE_BSR})
+    const auto check = [](int format, std::atomic<int>& limit) {
         for (int granted = 0, requests = 1; granted < requests; granted++) {
             srand(3);
             Sample<T> a(format, 0, 5, 5, format == SPARSE_BSR ? 2 : 1, 100, false);
@@ -299,9 +299,9 @@ TYPED_TEST(Operations, WorkWithoutPreparations)
                 zqr_sparse_set_sv_hint_i4_r7v(a, SPARSE_TRANSPOSED, SPARSE_BLOCK_TRIANGULAR, fill, SPARSE_NON_UNIT, 9);
             zqr_sparse_set_symgs_hint_i4_r7v(a, SPARSE_PLAIN, SPARSE_SYMMETRIC, SPARSE_LOWER, SPARSE_NON_UNIT, 9);
             memory::requests = 0;
-            memory::left = granted;
+            limit = granted;
             ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
-            memory::left = INT_MAX;
+            limit = INT_MAX;
             requests = memory::requests;
             for (int fill : {SPARSE_LOWER, SPARSE_UPPER}) {
                 const Descriptor d = {SPARSE_BLOCK_TRIANGULAR, fill, SPARSE_NON_UNIT};
@@ -313,6 +313,8 @@ TYPED_TEST(Operations, WorkWithoutPreparations)
                 for (int i = 0; i < n; i++) ASSERT_TRUE(near(to[i], x(i, 0)));
             }
         }
+    };
+    for (int format : {SPARSE_CSR, SPARSE_BSR}) check(format, memory::left), check(format, memory::before_gap);
     EXPECT_EQ(memory::held, 0);
 }
 
@@ -439,7 +441,7 @@ TYPED_TEST(Operations, ReadWhatCallersHave)
     EXPECT_EQ(memory::held, 0);
 }
 
-// Whichever request for memory is refused, they say so or answer as ever.
+// Whichever request for memory is refused, alone or with all later ones, they say so or answer as ever.
 TYPED_TEST(Operations, NoticeThatMemoryIsRefused)
 {
     using T = TypeParam;
@@ -456,14 +458,15 @@ TYPED_TEST(Operations, NoticeThatMemoryIsRefused)
                 auto expected = b;
                 memory::requests = 0;
                 const int status = run(expected.values.data()), requests = memory::requests;
-                for (int granted = 0; granted < requests; granted++) {
-                    auto to = b;
-                    memory::left = granted;
-                    const int answer = run(to.values.data());
-                    memory::left = INT_MAX;
-                    ASSERT_TRUE(answer == SPARSE_NO_MEMORY || (answer == status && to == expected));
-                    ASSERT_EQ(memory::held, held);
-                }
+                for (auto* limit : {&memory::left, &memory::before_gap})
+                    for (int granted = 0; granted < requests; granted++) {
+                        auto to = b;
+                        *limit = granted;
+                        const int answer = run(to.values.data());
+                        *limit = INT_MAX;
+                        ASSERT_TRUE(answer == SPARSE_NO_MEMORY || (answer == status && to == expected));
+                        ASSERT_EQ(memory::held, held);
+                    }
             };
             each_meaning(a, [&](int operation, Descriptor d, const Dense<T>&) {
                 const auto [kind, fill, diagonal] = d;

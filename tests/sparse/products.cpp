@@ -129,24 +129,34 @@ TEST(Square, CountsPlacesStoredTwice)
     zqr_sparse_destroy_i4_r7v(c), zqr_sparse_destroy_i4_r7v(a);
 }
 
+// All requests are refused from some on, or a single one, after which another way may be found.
 TEST(Product, WithoutMemoryLeavesNothing)
 {
     for (int format : {SPARSE_CSR, SPARSE_BSR}) {
-        Sample<double> a(format, 0, 5, 5, 1, 50, true), b(SPARSE_CSR, 0, 5, 5, 1, 50, false);
+        Sample<double> a(format, 0, 5, 5, 1, 80, true), b(SPARSE_CSR, 0, 5, 5, 1, 50, false);
         for (int which = 0; which < (format == SPARSE_CSR ? 3 : 1); which++) {
-            int status = SPARSE_NO_MEMORY;
-            for (int granted = 0; status; granted++) {
-                ASSERT_LT(granted, 40);
-                const int held = memory::held;
-                sparse_handle* c = nullptr;
-                memory::left = granted;
-                status = which == 0   ? zqr_sparse_spmm_i4_r7v(SPARSE_TRANSPOSED, a, a, &c)
-                         : which == 1 ? zqr_sparse_syrk_i4_r7v(SPARSE_TRANSPOSED, a, &c)
-                                      : zqr_sparse_syrk_2s_i4_r7v(SPARSE_TRANSPOSED, a, b, 21, 40, 50, &c);
-                memory::left = INT_MAX;
-                if (c) zqr_sparse_destroy_i4_r7v(c);
-                ASSERT_TRUE((status == 0 || status == SPARSE_NO_MEMORY) && memory::held == held);
-            }
+            const auto multiply = [&](sparse_handle** c) {
+                return which == 0   ? zqr_sparse_spmm_i4_r7v(SPARSE_TRANSPOSED, a, a, c)
+                       : which == 1 ? zqr_sparse_syrk_i4_r7v(SPARSE_TRANSPOSED, a, c)
+                                    : zqr_sparse_syrk_2s_i4_r7v(SPARSE_TRANSPOSED, a, b, SPARSE_SYMMETRIC, SPARSE_LOWER,
+                                                                SPARSE_NON_UNIT, c);
+            };
+            sparse_handle* c = nullptr;
+            memory::requests = 0;
+            ASSERT_EQ(multiply(&c), SPARSE_SUCCESS);
+            const int requests = memory::requests;
+            const auto expected = dense<double>(*c);
+            zqr_sparse_destroy_i4_r7v(c);
+            for (auto* limit : {&memory::left, &memory::before_gap})
+                for (int granted = 0; granted < requests; granted++) {
+                    const int held = memory::held;
+                    *limit = granted;
+                    const int status = multiply(&c);
+                    *limit = INT_MAX;
+                    ASSERT_TRUE(status == SPARSE_SUCCESS ? dense<double>(*c) == expected : status == SPARSE_NO_MEMORY);
+                    if (!status) zqr_sparse_destroy_i4_r7v(c);
+                    ASSERT_EQ(memory::held, held);
+                }
         }
     }
 }
