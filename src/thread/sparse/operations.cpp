@@ -38,11 +38,11 @@ struct Kernel {
     uint64_t key;
     void (*call)();
 };
-#define KERNEL(type, form, task, base, layout, op, structure, triangle, diagonal)                                \
-    {key(#task, {#base[0], #layout[0], #op[0], #structure[0], #triangle[0], #diagonal[0]}),               \
+#define KERNEL(type, form, task, base, layout, op, structure, triangle, diagonal)           \
+    {key(#task, {#base[0], #layout[0], #op[0], #structure[0], #triangle[0], #diagonal[0]}), \
      (void (*)())ZQR_SPBLAS_NAME(type, form, task, base, layout, op, structure, triangle, diagonal)},
 #define KERNELS(type) ZQR_SPBLAS_CSR_PRODUCTS(KERNEL, type) ZQR_SPBLAS_CSR_SOLVES(KERNEL, type)
-#define COMPLEX_KERNELS(type)                                                                          \
+#define COMPLEX_KERNELS(type) \
     KERNELS(type) ZQR_SPBLAS_CSR_COMPLEX_PRODUCTS(KERNEL, type) ZQR_SPBLAS_CSR_COMPLEX_SOLVES(KERNEL, type)
 template <class T> const Kernel kernels[] = {};
 template <> const Kernel kernels<float>[] = {KERNELS(s)};
@@ -250,8 +250,8 @@ int multiply_vector(int operation, T alpha, const sparse_handle* h, int kind, in
         run(&first, &a.rows, &a.rows, &a.columns, &alpha, a.values, a.indices, a.data->start, a.data->end, x, y,
             &beta);
     else
-        find<MultiplyVectorWhole, T>("mvout_seq", l)(&a.rows, &a.columns, &alpha, a.values, a.indices,
-                                                            a.data->start, a.data->end, x, y, &beta);
+        find<MultiplyVectorWhole, T>("mvout_seq", l)(&a.rows, &a.columns, &alpha, a.values, a.indices, a.data->start,
+                                                     a.data->end, x, y, &beta);
     return SPARSE_SUCCESS;
 }
 
@@ -283,7 +283,7 @@ int multiply_matrix(int operation, T alpha, const sparse_handle* h, int kind, in
             &ldb, c, &ldc, &beta);
     else
         find<MultiplyMatrixWhole, T>("mmout_seq", l)(&a.rows, &columns, &a.columns, &alpha, a.values, a.indices,
-                                                            a.data->start, a.data->end, b, &ldb, c, &ldc, &beta);
+                                                     a.data->start, a.data->end, b, &ldb, c, &ldc, &beta);
     return SPARSE_SUCCESS;
 }
 
@@ -377,7 +377,7 @@ void solve_in_place(const Operand<T>& a, T alpha, int layout, const T* b, int co
     const int first = 1, shift = by_rows ? a.base : 1 - a.base;
     l.base = by_rows ? '0' : '1';
     find<SolveMatrix, T>("smout_par", l)(&first, &columns, &a.rows, &columns, &alpha, a.values, a.indices,
-                                                a.data->start, a.data->end, x, &ldx, &shift);
+                                         a.data->start, a.data->end, x, &ldx, &shift);
 }
 
 template <class T>
@@ -445,13 +445,13 @@ int relax_multiply(int operation, T alpha, const sparse_handle* h, int kind, int
 
 } // namespace
 
-#define OPERATIONS(l, T)                                      \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_mv, multiply_vector<T>)    \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_dotmv, multiply_dot<T>)    \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_mm, multiply_matrix<T>)    \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_trsv, solve_vector<T>)     \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_trsm, solve_matrix<T>)     \
-    ZQR_EXPORT_AS(zqr_sparse_##l##_symgs, relax_only<T>)      \
+#define OPERATIONS(l, T)                                   \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_mv, multiply_vector<T>) \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_dotmv, multiply_dot<T>) \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_mm, multiply_matrix<T>) \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_trsv, solve_vector<T>)  \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_trsm, solve_matrix<T>)  \
+    ZQR_EXPORT_AS(zqr_sparse_##l##_symgs, relax_only<T>)   \
     ZQR_EXPORT_AS(zqr_sparse_##l##_symgs_mv, relax_multiply<T>)
 ZQR_SDCZ(OPERATIONS)
 
