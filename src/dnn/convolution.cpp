@@ -43,7 +43,7 @@ int create(DnnPrimitive** out, Direction direction, unsigned groups, const unsig
     c->width = width, c->height = height;
     // Where images are one pixel wide, their columns are rows, and long rows are quick.
     if (width.in == 1 && width.out == 1 && width.filter == 1 && !width.first) std::swap(c->width, c->height);
-    if (use_batches(c) && use_planes(c) && use_products(c)) use_definition(c);
+    if (use_products(c)) use_definition(c);
     *out = c;
     return DNN_SUCCESS;
 }

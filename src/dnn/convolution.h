@@ -58,11 +58,12 @@ template <class T> int release(DnnPrimitive* p)
     return DNN_SUCCESS;
 }
 
-// Each binds `compute` or refuses. The last takes everything, the others no gradients of biases, nor what they find no
-// memory for.
-template <class T> int use_batches(Convolution<T>*);   // windows as large as the image
-template <class T> int use_planes(Convolution<T>*);    // groups of one channel
+// Both bind `compute`. The first refuses gradients of biases, and what it finds no memory for.
 template <class T> int use_products(Convolution<T>*);
 template <class T> int use_definition(Convolution<T>*);
+
+// What the products leave to others: windows as large as the image, and groups of one channel. Others are refused.
+template <class T> int use_batches(Convolution<T>*);
+template <class T> int use_planes(Convolution<T>*);
 
 } // namespace zqr::dnn

@@ -28,8 +28,9 @@ template <class T> struct Taps {
 };
 
 // y[i] = sum of w[k, l] x[i + k pitch + l], added to y or not, for n rounded up to whole blocks. Without keep() g++
-// saves loads of x, and spills the sums for it.
-template <class T> void filter_line(const Taps<T>& w, const T* x, int pitch, T* y, int n, bool add)
+// saves loads of x, and spills the sums for it. An innermost loop across one more line of the cache costs a quarter.
+template <class T> __attribute__((aligned(64)))
+void filter_line(const Taps<T>& w, const T* x, int pitch, T* y, int n, bool add)
 {
     constexpr int size = Pack<T>::size;
     for (int i = 0; i < n; i += block<T>) {
@@ -75,24 +76,25 @@ template <class T> void correlate(const Taps<T>& w, const T* x, int pitch, const
 template <class T> struct Channel {
     const Convolution<T>& c;
     const Side height = apart(c.height), width = apart(c.width);
-    const int before = height.out - c.height.out, left = width.out - c.width.out;  // outputs that see an input, but one
+    const int before = height.out - c.height.out, left = width.out - c.width.out;  // more outputs see an input than one
     const int pitch = width.out, planes = height.filter * width.filter;
     const int64_t line = int64_t(c.rows + before) * pitch;
+    const int behind = block<T> + left;  // numbers that whole blocks read too
     const int rows = c.height.filter / c.height.step, more_rows = c.height.filter % c.height.step;
     const int columns = c.width.filter / c.width.step, more_columns = c.width.filter % c.width.step;
     T *const inputs, *const outputs;
 
     Channel(const Convolution<T>& c, unsigned thread)
-        : c(c), inputs(c.buffer + thread * size()), outputs(inputs + planes * line + block<T> + left) {}
-    int64_t size() const { return (planes + 1) * line + 2 * (block<T> + left); }
+        : c(c), inputs(c.buffer + thread * size()), outputs(inputs + planes * line + behind) {}
+    int64_t size() const { return (planes + 1) * line + 2 * behind; }
 
     // f(filter, plane) for all planes of inputs.
     template <class F> ZQR_INLINE void each_plane(T* w, const F& f) const
     {
         T* plane = inputs;
         for (int k = 0; k < height.filter; k++) for (int l = 0; l < width.filter; l++, plane += line) {
-            f(Taps<T>{rows + (k < more_rows), columns + (l < more_columns), c.height.step * c.width.filter,
-                      c.width.step, w + k * c.width.filter + l}, plane);
+            f(Taps<T>{rows + (k < more_rows), columns + (l < more_columns), height.filter * c.width.filter,
+                      width.filter, w + k * c.width.filter + l}, plane);
         }
     }
     // Output rows begin ... end - 1, each behind `margin` zeros and with zeros up to the pitch.
@@ -100,7 +102,7 @@ template <class T> struct Channel {
     {
         const Side h{c.height.out, end - begin, 1, 1, begin}, w{c.width.out, pitch, 1, 1, -margin};
         unfold(y, 1, h, w, outputs, line);
-        std::fill_n(outputs + (end - begin) * pitch, block<T> + left, T(0));
+        std::fill_n(outputs + (end - begin) * pitch, behind, T(0));
     }
 };
 
@@ -173,7 +175,7 @@ template <class T> int to_filter(Convolution<T>* p, T* x, T* dy, T* dw, T*)
 template <class T> int use_planes(Convolution<T>* c)
 {
     const Direction direction = c->direction();
-    if (direction == backward_bias || c->inputs != 1 || c->outputs != 1 || c->taps() < 2) return DNN_NOT_IMPLEMENTED;
+    if (c->inputs != 1 || c->outputs != 1 || c->taps() < 2) return DNN_NOT_IMPLEMENTED;
     c->threads = threads<T>().count();
     // Threads can't share the gradient of a filter here.
     if (direction == backward_filter && c->groups < c->threads && c->images > 1) return DNN_NOT_IMPLEMENTED;

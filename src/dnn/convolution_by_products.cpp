@@ -6,7 +6,7 @@ namespace zqr::dnn {
 namespace {
 
 constexpr uint64_t strip_bytes = 1 << 21;
-constexpr unsigned few_pixels = 100, enough_pixels = 512;  // of an image, and of a product
+constexpr unsigned few_pixels = 50, enough_pixels = 256;  // of an image, and of a product
 
 // Some outputs of one group: rows, or columns of one row, or several small images. They are a matrix with a column for
 // each channel, what they see is one with a column for each tap. An image that is such a matrix is taken as it lies.
@@ -45,25 +45,25 @@ template <class T> struct Strip {
     T* inputs(unsigned i) const { return x + ((image + i) * c.groups + group) * c.inputs * c.plane_in(); }
     T* outputs(unsigned i) const { return y + ((image + i) * c.groups + group) * c.outputs * c.plane_out() + first; }
 
-    void see() const
+    void unfold_inputs() const
     {
         for (unsigned i = 0; c.buffer && i < images; i++)
             unfold(inputs(i), c.inputs, height, width, seen + i * plane(), seen_length);
     }
-    void return_seen() const
+    void fold_inputs() const
     {
         for (unsigned i = 0; c.buffer && i < images; i++) {
             if (!first) std::fill_n(inputs(i), c.inputs * c.plane_in(), T(0));
             fold(inputs(i), c.inputs, height, width, seen + i * plane(), seen_length);
         }
     }
-    void take_made() const
+    void gather_outputs() const
     {
         const Side row{plane(), plane(), 1, 1, 0}, one{1, 1, 1, 1, 0};
         for (unsigned i = 0; c.together > 1 && i < images; i++)
             unfold(outputs(i), c.outputs, one, row, made + i * plane(), made_length);
     }
-    void give_made(const T* b) const
+    void scatter_outputs(const T* b) const
     {
         if (c.together == 1 && !b) return;
         for (unsigned i = 0; i < images; i++) for (unsigned k = 0; k < c.outputs; k++) {
@@ -85,10 +85,10 @@ template <class T> int go_forward(Convolution<T>* p, T* x, T* y, T* w, T* b)
         for (unsigned i = begin; i < end; i++) {
             const unsigned group = i / strips % c.groups, image = i / strips / c.groups * c.together;
             const Strip<T> s(c, image, c.images, group, i % strips, thread, x, y);
-            s.see();
+            s.unfold_inputs();
             product("N", "N", s.pixels, outputs, taps, s.seen, s.seen_length, w + group * outputs * taps, taps, T(0),
                     s.made, s.made_length);
-            s.give_made(b);
+            s.scatter_outputs(b);
         }
     }, c.threads);
     return DNN_SUCCESS;
@@ -102,10 +102,10 @@ template <class T> int to_data(Convolution<T>* p, T* dx, T* dy, T* w, T*)
         for (unsigned i = begin; i < end; i++) for (int strip = 0; strip < strips; strip++) {
             const unsigned group = i % c.groups;
             const Strip<T> s(c, i / c.groups * c.together, c.images, group, strip, thread, dx, dy);
-            s.take_made();
+            s.gather_outputs();
             product("N", "T", s.pixels, taps, outputs, s.made, s.made_length, w + group * outputs * taps, taps, T(0),
                     s.seen, s.seen_length);
-            s.return_seen();
+            s.fold_inputs();
         }
     }, c.threads);
     return DNN_SUCCESS;
@@ -126,7 +126,7 @@ template <class T> int to_filter(Convolution<T>* p, T* x, T* dy, T* dw, T*)
             for (unsigned image = images.begin; image < images.end; image += c.together) {
                 for (int strip = 0; strip < strips; strip++, beta = 1) {
                     const Strip<T> s(c, image, images.end, group, strip, thread, x, dy);
-                    s.see(), s.take_made();
+                    s.unfold_inputs(), s.gather_outputs();
                     product("T", "N", taps, outputs, s.pixels, s.seen, s.seen_length, s.made, s.made_length, beta, sum,
                             taps);
                 }
@@ -173,6 +173,7 @@ template <class T> int use_products(Convolution<T>* c)
     const Direction direction = c->direction();
     if (direction == backward_bias) return DNN_NOT_IMPLEMENTED;
     if (!c->taps() || !c->plane_out() || !c->outputs) return DNN_ALLOCATION_FAILED;  // nothing to multiply
+    if (!use_batches(c) || !use_planes(c)) return DNN_SUCCESS;
     // Where each output sees one input, the image is such a matrix already, and its rows count as a single one.
     const auto alike = [](const Side& s) { return s.filter == 1 && s.step == 1 && !s.first && s.in == s.out; };
     const bool plain = alike(c->width) && alike(c->height);
