@@ -60,4 +60,24 @@ BENCH(spblas_convert)
                                      g.a.data(), g.ja.data(), g.ia.data(), c.data(), jc.data(), ic.data(), &room,
                                      &info);
     });
+    row("dmcsradd_tr", 36. * entries, "copy", [] {
+        const int zero = 0, block = 1000, room = c.size();
+        const double beta = 2;
+        zqr_spblas_r7v_dmcsradd_tr(&zero, &g.order, &g.order, &zero, &zero, g.a.data(), g.ja.data(), g.ia.data(), &beta,
+                                   g.a.data(), g.ja.data(), g.ia.data(), c.data(), jc.data(), ic.data(), &room, &block,
+                                   &info);
+    });
+    row("dmultcsr_trom, 5 x 5 entries a row", 2 * 25. * m, "double", [] {
+        const int zero = 0, unsorted = -1, block = 1000, room = c.size();
+        int threads = 1;
+        zqr_spblas_r7v_dmultcsr_trom(&zero, &g.order, &g.order, &g.order, &zero, &unsorted, &block, g.a.data(),
+                                     g.ja.data(), g.ia.data(), g.a.data(), g.ja.data(), g.ia.data(), c.data(),
+                                     jc.data(), ic.data(), &room, &threads, &info);
+    });
+    row("dmultcsr_tr, 5 x 5 entries a row", 2 * 25. * m, "double", [] {
+        const int zero = 0, block = 1000, room = c.size();
+        zqr_spblas_r7v_dmultcsr_tr(&zero, &g.order, &g.order, &g.order, &zero, &block, g.a.data(), g.ja.data(),
+                                   g.ia.data(), g.a.data(), g.ja.data(), g.ia.data(), c.data(), jc.data(), ic.data(),
+                                   &room, &info);
+    });
 }

@@ -15,7 +15,9 @@ BENCH(trans)
         [=] { zqr_trans_r7v_zqr_somatcopy('R', 'T', n, n, 1, f.get(), n, g.get(), n); });
     row("zomatcopy C", 32. * n * n, "copy",
         [=] { zqr_trans_r7v_zqr_zomatcopy('R', 'C', n, n, 1, 0, a.get(), n, b.get(), n); });
-    for (unsigned m : {n, 1024u})
+    row("domatcopy T, 3 rows", 16. * 3 * n, "copy",
+        [=] { zqr_trans_r7v_zqr_domatcopy('R', 'T', 3, n, 1, a.get(), n, b.get(), 3); });
+    for (unsigned m : {n, 1024u, 1025u})
         row("dimatcopy T, order " + std::to_string(m), 16. * m * m, "copy",
             [=] { zqr_trans_r7v_zqr_dimatcopy('R', 'T', m, m, 1, b.get(), m, m); });
     row("dimatcopy T, 500 x 2000", 16. * n * n, "copy",

@@ -19,29 +19,45 @@ template <class T, class F> auto exchange(T* x, T* y, size_t ld, const F& f)
     };
 }
 
-// The same for whole blocks; x == y is transposed in place. One passes through a copy: where lines lie a power of two
-// apart, loads from a block that is being written wait for the stores, and all takes three times as long.
-template <class T, class F = Unscaled<T, false>> void exchange_blocks(T* x, T* y, size_t ld, const F& f = {})
+// The same for whole blocks or larger squares; x == y is transposed in place. One passes through a copy, and so does the
+// other of large ones: where lines lie a power of two apart, loads from a block that is being written wait for the
+// stores, and all takes three times as long.
+template <class T, size_t side = block<T>, class F = Unscaled<T, false>>
+void exchange_blocks(T* x, T* y, size_t ld, const F& f = {})
 {
-    alignas(64) T copy[block<T> * block<T>];
-    for (size_t i = 0; i < block<T>; i++)
-        for (size_t j = 0; j < block<T>; j += Pack<T>::size) store(copy + i * block<T> + j, load(x + i * ld + j));
-    const auto write = [&](T* to, const T* from, size_t ldfrom) {
-        for_block<T>(0, 0, [=](auto at) { at.store(to, ld, transposed(apply(f, at.mirrored().load(from, ldfrom)))); });
+    alignas(64) T copies[2][side * side];
+    const auto read = [=](const T* from, T* copy) {
+        for (size_t i = 0; i < side; i++)
+            for (size_t j = 0; j < side; j += Pack<T>::size) store(copy + i * side + j, load(from + i * ld + j));
     };
-    if (x != y) write(x, y, ld);
-    write(y, copy, block<T>);
+    const auto write = [&](T* to, const T* from, size_t ldfrom) {
+        for_block<T, side>(0, 0, [=](auto at) {
+            at.store(to, ld, transposed(apply(f, at.mirrored().load(from, ldfrom))));
+        });
+    };
+    read(x, copies[0]);
+    if (side > block<T>) read(y, copies[1]);
+    if (x != y) side > block<T> ? write(x, copies[1], side) : write(x, y, ld);
+    write(y, copies[0], side);
 }
 
 template <class T, class F> void transpose_square(size_t n, T* ab, size_t ld, const F& f)
 {
-    const size_t rest = n % block<T>, whole = n - rest;
-    for (size_t i = 0; i < whole; i += block<T>)
-        for (size_t j = 0; j <= i; j += block<T>) exchange_blocks(ab + i * ld + j, ab + j * ld + i, ld, f);
-    for_tiles<T>(rest, whole, exchange(ab + whole * ld, ab + whole, ld, f));
+    size_t done = 0;
+    const auto exchange_squares = [&]<size_t side>(std::integral_constant<size_t, side>) {
+        for (; done + side <= n; done += side)
+            for (size_t j = 0; j <= done; j += side)
+                exchange_blocks<T, side>(ab + done * ld + j, ab + j * ld + done, ld, f);
+    };
+    // The lines of a block share a place in the cache if they lie whole pages apart, or nearly so. With longer pieces of
+    // them it takes up to six times less.
+    constexpr size_t page = 4096, wide = sizeof(T) < 16 ? 256 / sizeof(T) : block<T>;
+    if ((ld * sizeof(T) + 15) % page < 31) exchange_squares(std::integral_constant<size_t, wide>());
+    exchange_squares(std::integral_constant<size_t, block<T>>());
+    for_tiles<T>(n - done, done, exchange(ab + done * ld, ab + done, ld, f));
     const auto step = exchange(ab, ab, ld, f);
-    for (size_t i = whole; i < n; i++)
-        for (size_t j = whole; j <= i; j++) step(TileAt<T, 1>{i, j});
+    for (size_t i = done; i < n; i++)
+        for (size_t j = done; j <= i; j++) step(TileAt<T, 1>{i, j});
 }
 
 // Block lines first, first + step ...: each has about half a line of block pairs, so that threads get equal shares.

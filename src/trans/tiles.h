@@ -60,13 +60,13 @@ template <class T, int tile_size> struct TileAt {
 // column share a few places in the cache.
 template <class T> constexpr size_t block = 64 / sizeof(T);
 
-// Calls step(at) for the tiles of the block at (i0, j0).
-template <class T, class Step> ZQR_INLINE void for_block(size_t i0, size_t j0, Step step)
+// Calls step(at) for the tiles of the block, or another square, at (i0, j0).
+template <class T, size_t side = block<T>, class Step> ZQR_INLINE void for_block(size_t i0, size_t j0, Step step)
 {
     constexpr int size = Pack<T>::size;
-    for (size_t i = 0; i < block<T>; i += size)
+    for (size_t i = 0; i < side; i += size)
 #pragma GCC unroll 4
-        for (size_t j = 0; j < block<T>; j += size) step(TileAt<T, size>{i0 + i, j0 + j});
+        for (size_t j = 0; j < side; j += size) step(TileAt<T, size>{i0 + i, j0 + j});
 }
 
 // Calls step(at) for the tiles of m lines of n elements, block by block.

@@ -17,8 +17,10 @@ namespace {
 
 struct Shape { unsigned rows, columns; };
 constexpr Shape shapes[] = {{1, 1}, {1, 9}, {3, 2}, {4, 4}, {5, 3}, {8, 16}, {16, 8}, {17, 33}, {40, 7}, {70, 130}};
+constexpr Shape thin_shapes[] = {{3, 600}, {600, 2}};
 
-template <class T, class Copy, class StridedCopy> void check_copies(Copy copy, StridedCopy copy_strided)
+template <class T, class Copy, class StridedCopy, size_t count>
+void check_copies(Copy copy, StridedCopy copy_strided, const Shape (&shapes)[count])
 {
     for (auto [rows, columns] : shapes)
         for (char op : {'N', 'T', 'R', 'C', 'n', 'c', 'X'})
@@ -49,7 +51,9 @@ template <class T, class Copy, class StridedCopy> void check_copies(Copy copy, S
 
 TEST(Copy, EveryOperationAndLayout)
 {
-#define CHECK(l, T) check_copies<T>(zqr_trans_r7v_zqr_##l##omatcopy, zqr_trans_r7v_zqr_##l##omatcopy2);
+#define CHECK(l, T)                                                                                   \
+    check_copies<T>(zqr_trans_r7v_zqr_##l##omatcopy, zqr_trans_r7v_zqr_##l##omatcopy2, shapes);       \
+    check_copies<T>(zqr_trans_r7v_zqr_##l##omatcopy, zqr_trans_r7v_zqr_##l##omatcopy2, thin_shapes);
     ZQR_SDCZ(CHECK)
 }
 

@@ -51,6 +51,22 @@ TEST(InPlace, EveryOperationAndShape)
     ZQR_SDCZ(CHECK)
 }
 
+// Such squares go in larger blocks.
+TEST(InPlace, LinesNearlyWholePagesApart)
+{
+    const auto check = [](auto copy, auto one) {
+        const unsigned n = 150, ld = 1025;
+        const auto before = numbers<decltype(one)>(n * ld);
+        auto ab = before, expected = before;
+        for (unsigned i = 0; i < n; i++)
+            for (unsigned j = 0; j < n; j++) expected[i * ld + j] = before[j * ld + i];
+        copy('R', 'T', n, n, one, ab.data(), ld, ld);
+        EXPECT_TRUE(ab == expected);
+    };
+#define CHECK_PAGES(l, T) check(zqr_trans_r7v_zqr_##l##imatcopy, T(1));
+    ZQR_SDCZ(CHECK_PAGES)
+}
+
 TEST(InPlace, DenseSquaresAreTheSameInEitherOrdering)
 {
     float ab[] = {1, 2, 3, 4};
