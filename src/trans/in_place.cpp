@@ -19,8 +19,8 @@ template <class T, class F> auto exchange(T* x, T* y, size_t ld, const F& f)
     };
 }
 
-// The same for whole blocks or larger squares; x == y is transposed in place. One passes through a copy, and so does the
-// other of large ones: where lines lie a power of two apart, loads from a block that is being written wait for the
+// The same for whole blocks or larger squares; x == y is transposed in place. One passes through a copy, and if they are
+// large the other too: where lines lie a power of two apart, loads from a block that is being written wait for the
 // stores, and all takes three times as long.
 template <class T, size_t side = block<T>, class F = Unscaled<T, false>>
 void exchange_blocks(T* x, T* y, size_t ld, const F& f = {})
@@ -49,8 +49,8 @@ template <class T, class F> void transpose_square(size_t n, T* ab, size_t ld, co
             for (size_t j = 0; j <= done; j += side)
                 exchange_blocks<T, side>(ab + done * ld + j, ab + j * ld + done, ld, f);
     };
-    // The lines of a block share a place in the cache if they lie whole pages apart, or nearly so. With longer pieces of
-    // them it takes up to six times less.
+    // The lines of a block share a place in the cache if they lie whole pages apart, or nearly so. With longer pieces
+    // of them it takes up to six times less.
     constexpr size_t page = 4096, wide = sizeof(T) < 16 ? 256 / sizeof(T) : block<T>;
     if ((ld * sizeof(T) + 15) % page < 31) exchange_squares(std::integral_constant<size_t, wide>());
     exchange_squares(std::integral_constant<size_t, block<T>>());
