@@ -19,9 +19,9 @@ template <class T, class F> auto exchange(T* x, T* y, size_t ld, const F& f)
     };
 }
 
-// The same for blocks or larger squares; x == y is transposed in place. One passes through a copy, and if they are large
-// the other too: where lines lie a power of two apart, loads from a block that is being written wait for the stores, and
-// all takes three times as long.
+// The same for blocks or larger squares; x == y is transposed in place. One passes through a copy, and so does the
+// other if they are large: where lines lie a power of two apart, loads from a block that is being written wait for the
+// stores, and all takes three times as long.
 template <class T, size_t side = block<T>, class F = Unscaled<T, false>>
 void exchange_blocks(T* x, T* y, size_t ld, const F& f = {})
 {

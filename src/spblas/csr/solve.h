@@ -78,10 +78,10 @@ void solve_rows(int begin, int end, int m, int first_index, const Csr<T>& matrix
             });
             const Row rest = y.load(index) - sum;
             // With several right-hand sides a reciprocal may be cheaper, and callers know its rounding.
-            const T reciprocal = unit || divides ? T(0) : fast_quotient(T(1), divisor);
-            const bool multiplies = !unit && !divides && is_finite(reciprocal);
-            y.store(index, multiplies ? rest * all(reciprocal) : rest);
-            if (!unit && !multiplies) divide(y, index, divisor);
+            const T reciprocal = unit || divides ? T(1) : fast_quotient(T(1), divisor);
+            const bool overflows = !is_finite(reciprocal);
+            y.store(index, unit || divides || overflows ? rest : rest * all(reciprocal));
+            if ((!unit && divides) || overflows) divide(y, index, divisor);
         }
     }
 }

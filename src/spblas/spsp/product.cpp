@@ -118,7 +118,7 @@ void mark_terms(const int* rows, const int* ld, const int* first, const int* las
     each_term(*rows, *ld, *first, *last, ja, ia, jb, ib, next, [=](int place, int, int) { marks[place] = 1; });
 }
 
-// The same with sorted rows and without zeros, which only count if nothing else is asked for
+// The same with sorted rows and without zeros. Those are counted, though, when rows are only counted.
 template <class T>
 void multiply_sorted(const int* conjugated, const int* rows, const int* c_rows, const int* columns, const int* request,
                      const int* block, const T* a, const int* ja, const int* ia, const T* b, const int* jb,
@@ -138,37 +138,39 @@ void multiply_sorted(const int* conjugated, const int* rows, const int* c_rows, 
     const auto multiply_block = [&](int first, int last, const int* start, const int* block_columns, const T* values) {
         for (int i = first; i <= last; i++) {
             const int from = start[i - first] - 1, to = start[i - first + 1] - 1;
-            // f(q) for the entries of B that are needed
-            const auto each_term = [=](auto f) ZQR_LAMBDA {
-                for (int p = from; p < to; p++)
-                    for (int q = ib[block_columns[p] - 1] - 1, end = ib[block_columns[p]] - 1; q < end; q++) f(q);
+            // f(first, last) for the entries of each row of B that is needed, and its factor's position
+            const auto each_row = [=](auto f) ZQR_LAMBDA {
+                for (int p = from; p < to; p++) f(ib[block_columns[p] - 1] - 1, ib[block_columns[p]] - 1, p);
             };
             int64_t terms = 0;
-            for (int p = from; p < to; p++) terms += ib[block_columns[p]] - ib[block_columns[p] - 1];
+            each_row([&](int first, int last, int) ZQR_LAMBDA { terms += last - first; });
             // Rows with many terms look at all columns, which takes less time than to list and to sort some.
             const bool lists = terms < n / 32;
-            int listed = 0;
-            if (lists) each_term([&](int q) ZQR_LAMBDA {
-                const int j = jb[q] - 1;
-                found[listed] = j;
-                listed += row_of[j] != i;
-                row_of[j] = i;
+            int count = 0;
+            if (lists) each_row([&](int first, int last, int) ZQR_LAMBDA {
+                for (int q = first; q < last; q++) {
+                    const int j = jb[q] - 1;
+                    found[count] = j;
+                    count += row_of[j] != i;
+                    row_of[j] = i;
+                }
             });
             if (only_count) {
                 if (!lists) {
-                    each_term([&](int q) ZQR_LAMBDA { row_of[jb[q] - 1] = i; });
-                    listed = std::count(+row_of, row_of + n, i);
+                    each_row([&](int first, int last, int) ZQR_LAMBDA {
+                        for (int q = first; q < last; q++) row_of[jb[q] - 1] = i;
+                    });
+                    count = std::count(+row_of, row_of + n, i);
                 }
-                ic[i] = ic[i - 1] + listed;
+                ic[i] = ic[i - 1] + count;
                 continue;
             }
-            for (int p = from; p < to; p++) {
+            each_row([&](int first, int last, int p) ZQR_LAMBDA {
                 const T s = values[p];
-                for (int q = ib[block_columns[p] - 1] - 1, end = ib[block_columns[p]] - 1; q < end; q++)
-                    sums[jb[q] - 1] += b[q] * s;
-            }
-            if (lists) std::sort(+found, found + listed);
-            for (int k = 0; k < (lists ? listed : n); k++) {
+                for (int q = first; q < last; q++) sums[jb[q] - 1] += b[q] * s;
+            });
+            if (lists) std::sort(+found, found + count);
+            for (int k = 0; k < (lists ? count : n); k++) {
                 const int j = lists ? found[k] : k;
                 if (sums[j] == 0) continue;
                 if (end >= room) return i + 1;
