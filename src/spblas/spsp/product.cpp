@@ -83,9 +83,10 @@ void multiply_transposed(const int* conjugated, const int* rows, const int* c_ro
             const int row = first - 1 + status;
             return row - std::min((row - 1) / width, blocks - 1) * width;
         }
+        if (status) return status;
         if (*request == at_once) before = ic[last] - 1;
-        if (!status && *request != count && *sort >= 0 && *sort <= 3) sort_rows(&first, &last, ic, jc, c);
-        return status;
+        if (*request != count && *sort >= 0 && *sort <= 3) sort_rows(&first, &last, ic, jc, c);
+        return 0;
     };
     *info = transpose(*rows, k, width, a, ja, ia, *conjugated == 1, *request != count, multiply_block);
     if (!*info && *request == count) add_up(k, ic);
