@@ -65,30 +65,31 @@ template <class E> struct Grid {
         return g;
     }
 
-    // The bytes that it takes on a circle of so many. Steps of whole turns add none.
-    struct Arc { int64_t from, length; };
-    Arc on_circle(int64_t turn) const
+    // Where its memory begins, and how many bytes it is long: on a circle of so many, steps of whole turns add none.
+    struct Area { int64_t from, length; };
+    Area area(int64_t turn = 0) const
     {
-        Arc arc = {int64_t(uintptr_t(first)), sizeof(E)};
+        Area area = {int64_t(uintptr_t(first)), sizeof(E)};
         for (int d = 0; d < rank; d++) {
-            const int64_t bytes = step[d] * int64_t(sizeof(E)), reach = bytes % turn ? (shape[d] - 1) * bytes : 0;
-            arc.from += std::min<int64_t>(reach, 0), arc.length += std::abs(reach);
+            const int64_t bytes = step[d] * int64_t(sizeof(E)), reach = (shape[d] - 1) * bytes;
+            if (!turn || bytes % turn) area.from += std::min<int64_t>(reach, 0), area.length += std::abs(reach);
         }
-        return arc;
+        return area;
     }
 };
 
-// Whether two arrays may share memory. Not if they lie apart on some circle: on one as long as a step of b channels of
-// one picture do, and blocks side by side in one matrix.
+// Whether two arrays may share memory. Not if they lie apart, nor if they do so on a circle as long as a step of b:
+// there channels of one picture lie apart, and blocks side by side in one matrix.
 template <class A, class B> bool overlap(const Grid<A>& a, const Grid<B>& b)
 {
-    const auto meet = [&](int64_t turn) {
-        const auto x = a.on_circle(turn), y = b.on_circle(turn);
+    const auto x = a.area(), y = b.area();
+    bool may = x.from < y.from + y.length && y.from < x.from + x.length;
+    for (int d = 0; d < b.rank && may; d++) {
+        const int64_t turn = std::abs(b.step[d] * int64_t(sizeof(B)));
+        const auto x = a.area(turn), y = b.area(turn);
         const int64_t from_x_to_y = ((y.from - x.from) % turn + turn) % turn;
-        return from_x_to_y < x.length || from_x_to_y + y.length > turn;
-    };
-    bool may = meet(int64_t(1) << 62);  // longer than all memory
-    for (int d = 0; d < b.rank && may; d++) may = meet(std::abs(b.step[d] * int64_t(sizeof(B))));
+        may = from_x_to_y < x.length || from_x_to_y + y.length > turn;
+    }
     return may;
 }
 

@@ -341,6 +341,24 @@ TEST(Task, RefusesAndRemembers)
     EXPECT_EQ(zqr_conv_r7v_exec(nullptr, x, nullptr, y, nullptr, z, nullptr), CONV_NULL_POINTER);
 }
 
+TEST(Task, BeginsByDefault)
+{
+    const int nx = 3, ny = 4;
+    const double x[] = {1, 10, 100}, y[] = {1, 2, 3, 4};
+    const std::pair<int, std::vector<double>> cases[] = {{CONV_CONVOLUTION, {1, 12, 123, 234, 340, 400}},
+                                                         {CONV_CORRELATION, {100, 210, 321, 432, 43, 4}},
+                                                         {3, {321, 432, 43, 4}}};
+    for (const int mode : {CONV_DIRECT, CONV_FFT})
+        for (const auto& [job, expected] : cases) {
+            const int nz = expected.size();
+            std::vector<double> z(nz);
+            Handle h;
+            zqr_conv_r7v_newtask(&h.task, job, 0, mode, CONV_REAL, CONV_DOUBLE, 1, &nx, &ny, &nz);
+            EXPECT_EQ(0, zqr_conv_r7v_exec(h.task, x, nullptr, y, nullptr, &z[0], nullptr));
+            EXPECT_EQ(z, expected) << "job " << job << " mode " << mode;
+        }
+}
+
 TEST(Task, CopiesStandAlone)
 {
     const int n = 3, nz = 5, step = -1;
