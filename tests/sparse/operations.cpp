@@ -270,19 +270,29 @@ TYPED_TEST(Operations, SolvesInSlices)
 TYPED_TEST(Operations, SolvesWithTinyDiagonals)
 {
     using T = TypeParam;
-    const int n = 9;
+    const int n = 9, columns = 2;
     const T tiny = T(std::numeric_limits<Real<T>>::denorm_min());
     Sample<T> a(SPARSE_CSR, 0, n, n, 1, 0, false, {.diagonal = 1});
     std::fill(a.values.begin(), a.values.end(), tiny);
-    const std::vector<T> b(n, tiny), ones(n, T(1));
-    for (bool optimized : {false, true}) {
-        if (optimized) prepare_solves(a);
-        for (int fill : {SPARSE_LOWER, SPARSE_UPPER}) {
-            std::vector<T> x(n);
-            ASSERT_EQ(trsv(SPARSE_PLAIN, T(1), a, SPARSE_TRIANGULAR, fill, SPARSE_NON_UNIT, b.data(), x.data()),
+    const std::vector<T> b(n * columns, tiny), ones(n * columns, T(1));
+    const auto check = [&](int operation, int kind, int fill) {
+        std::vector<T> x(n);
+        ASSERT_EQ(trsv(operation, T(1), a, kind, fill, SPARSE_NON_UNIT, b.data(), x.data()), SPARSE_SUCCESS);
+        ASSERT_EQ(x, std::vector<T>(n, T(1)));
+        for (int layout : {SPARSE_ROW_MAJOR, SPARSE_COLUMN_MAJOR}) {
+            x.assign(n * columns, T(0));
+            const int ld = layout == SPARSE_ROW_MAJOR ? columns : n;
+            ASSERT_EQ(trsm(operation, T(1), a, kind, fill, SPARSE_NON_UNIT, layout, b.data(), columns, ld, x.data(),
+                           ld),
                       SPARSE_SUCCESS);
             ASSERT_EQ(x, ones);
         }
+    };
+    for (bool optimized : {false, true}) {
+        if (optimized) prepare_solves(a);
+        for (int operation : operations)
+            for (int fill : {SPARSE_LOWER, SPARSE_UPPER})
+                for (int kind : {SPARSE_TRIANGULAR, SPARSE_DIAGONAL}) check(operation, kind, fill);
     }
 }
 
