@@ -48,9 +48,9 @@ struct sparse_hint {
     int unused_too[4];
 };
 
-// The rows of A = L + D + U in groups, each cut into slices of h rows. Solves take the lower part in that
-// order, and only the first `lower_applied` steps of each slice: those name rows of other slices. What they want of the
-// upper part comes from the last slice to the first. Entries that name rows of their own slice are compressed rows.
+// The rows of A = L + D + U in groups, each cut into slices of h rows. Solves take the lower part in that order, and
+// only the first `lower_applied` steps of each slice: those name rows of other slices. What they want of the upper part
+// comes from the last slice to the first. Entries that name rows of their own slice are compressed rows.
 template <class T> struct sparse_sliced_data {
     intptr_t fill, field_2, h;
     void* field_4[3];
@@ -83,8 +83,8 @@ template <class T> struct sparse_block_lu_data {
     int* pivots;
 };
 
-// What analyses leave behind, in a handle for numbers of any type. The fields that hold arrays are listed where they are
-// freed.
+// What analyses leave behind: of void in a handle, whose numbers may be any. The fields that hold arrays are listed
+// where they are freed.
 template <class T> struct sparse_optimized_data {
     void **part_1, **part_2;
     sparse_block_lu_data<T>* factors;

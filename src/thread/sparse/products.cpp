@@ -16,26 +16,33 @@ template <class T> Matrix<T> transpose(int rows, int columns, Rows<T> a, bool co
     });
 }
 
+// The arrays are the caller's now.
+template <class T> int hand_out(Matrix<T>& c, T** values, int** indices, int** start)
+{
+    *values = c.values.release();
+    *indices = c.columns.release();
+    *start = c.start.release();
+    return SPARSE_SUCCESS;
+}
+
 // C from count(marker, row_nnz) and fill(marker, C)
 template <class T, class Count, class Fill>
 int form(int rows, int markers, Count count, Fill fill, int block_size, T** values, int** indices, int** start)
 {
-    auto c_start = allocate<int>(rows + int64_t(1)), marker = allocate<int>(markers);
-    if (!c_start || !marker) return SPARSE_NO_MEMORY;
-    std::fill_n(c_start.get(), rows + 1, 0);
+    Matrix<T> c = {allocate<int>(rows + int64_t(1)), nullptr, nullptr};
+    const auto marker = allocate<int>(markers);
+    if (!c.start || !marker) return SPARSE_NO_MEMORY;
+    std::fill_n(c.start.get(), rows + 1, 0);
     std::fill_n(marker.get(), markers, -1);
-    count(marker.get(), c_start.get());
+    count(marker.get(), c.start.get());
     int64_t total = 0;
-    for (int i = 1; i <= rows; i++) c_start[i] = total += c_start[i];
-    auto c_indices = allocate<int>(total);
-    auto c_values = allocate<T>(total, block_size, block_size);
-    if (!c_indices || !c_values) return SPARSE_NO_MEMORY;
+    for (int i = 1; i <= rows; i++) c.start[i] = total += c.start[i];
+    c.columns = allocate<int>(total);
+    c.values = allocate<T>(total, block_size, block_size);
+    if (!c) return SPARSE_NO_MEMORY;
     std::fill_n(marker.get(), markers, -1);
-    fill(marker.get(), Result<T>{0, c_values.get(), c_indices.get(), c_start.get()});
-    *values = c_values.release();
-    *indices = c_indices.release();
-    *start = c_start.release();
-    return SPARSE_SUCCESS;
+    fill(marker.get(), Result<T>{0, c.values.get(), c.columns.get(), c.start.get()});
+    return hand_out(c, values, indices, start);
 }
 
 template <class T, auto count, auto fill>
@@ -50,12 +57,8 @@ int multiply(int operation, int rows, int columns, int b_columns, Rows<T> a, Row
         rows = columns;
     }
     Matrix<T> c;
-    if (multiply_at_once(rows, b_columns, a, b, c.start, c.columns, c.values)) {
-        *values = c.values.release();
-        *indices = c.columns.release();
-        *start = c.start.release();
-        return SPARSE_SUCCESS;
-    }
+    if (multiply_at_once(rows, b_columns, a, b, c.start, c.columns, c.values))
+        return hand_out(c, values, indices, start);
     c = {};
     // The row kernels need less memory.
     return form<T>(
@@ -104,12 +107,8 @@ int square(int operation, int rows, int columns, Rows<T> a, int, T** values, int
     const bool at_once = terms > 4. * f.rows && std::min(terms, places) < 1 << 24;
     Matrix<T> c;
     if (at_once && multiply_at_once<true, T>(f.rows, f.rows, f.left, f.right, c.start, c.columns, c.values, f.inner,
-                                             f.skip.get())) {
-        *values = c.values.release();
-        *indices = c.columns.release();
-        *start = c.start.release();
-        return SPARSE_SUCCESS;
-    }
+                                             f.skip.get()))
+        return hand_out(c, values, indices, start);
     c = {};
     return form<T>(
         f.rows, std::max(rows, columns),
