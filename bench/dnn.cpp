@@ -148,6 +148,19 @@ BENCH(dnn)
     elements("maximum of 2 x 2, gradient", 1.5, backward, DNN_MAXIMUM, l, two, two, none, 0)
         ->resources[DNN_WORKSPACE] = maximum->resources[DNN_WORKSPACE];
     elements("average of 2 x 2, gradient", 1.25, backward, DNN_AVERAGE_INSIDE, l, two, two, none, 0);
+
+    // As many numbers in small planes.
+    constexpr unsigned seven[] = {7, 7}, small[] = {7, 7, 1024, 128}, small_strides[] = {1, 7, 49, 50176};
+    constexpr unsigned side_by_side[] = {1024, 7168, 1, 50176};
+    DnnLayout *planes, *pixels;
+    zqr_dnn_r7v_LayoutCreate_F32(&planes, 4, small, small_strides);
+    zqr_dnn_r7v_LayoutCreate_F32(&pixels, 4, small, side_by_side);
+    elements("batch normalization, 1024 channels", 4, zqr_dnn_r7v_BatchNormalizationCreateForward_F32,
+             pixels, 1e-5f);
+    elements("maximum of 2 x 2 in planes of 7 x 7", 1.65, forward, DNN_MAXIMUM, planes, two, two, none, 0);
+    elements("average of planes of 7 x 7", 1, forward, DNN_AVERAGE_INSIDE, planes, seven, seven, none, 0);
+    for (DnnLayout* made : {planes, pixels}) zqr_dnn_r7v_LayoutDelete_F32(made);
+
     const auto convert = [=](DnnPrimitive** p, void*, const DnnLayout* from, const DnnLayout* to) {
         return zqr_dnn_r7v_ConversionCreate_F32(p, from, to);
     };

@@ -32,7 +32,7 @@ enum {
     DNN_DIFF_FILTER = 5,
     DNN_DIFF_BIAS = 6, /* of a batch: the variances */
     DNN_DIFF_DST = 7,
-    DNN_WORKSPACE = 8, /* kept from the forward to the backward run */
+    DNN_WORKSPACE = 8, /* kept from the forward to the backward run; its layout tells how large it is */
     DNN_MULTIPLE_SRC = 16,
     DNN_MULTIPLE_DST = 24
 };
@@ -40,8 +40,9 @@ enum {
 enum { DNN_CONVOLUTION = 1, DNN_MAXIMUM = 3, DNN_MINIMUM = 4, DNN_AVERAGE_INSIDE = 5, DNN_AVERAGE_WINDOW = 6 };
 
 /* Offsets are those of the first window from the first element, and the same at the far end: -1 is one element of
-   padding. DNN_LEADING_OFFSETS derives the far ones from the sizes, DNN_ALL_OFFSETS finds them behind the others. Where
-   the last window of a pooling reaches too far, it counts with DNN_LEADING_OFFSETS, not with DNN_ALL_OFFSETS. */
+   padding. DNN_LEADING_OFFSETS derives the far ones from the sizes. With DNN_ALL_OFFSETS the array has twice as many
+   numbers, near ends first: {left, top, right, bottom}. Where the last window of a pooling reaches too far, it counts
+   with DNN_LEADING_OFFSETS, not with DNN_ALL_OFFSETS. */
 enum { DNN_LEADING_OFFSETS = 0, DNN_ALL_OFFSETS = 256 };
 
 enum { DNN_SIMPLE = 0, DNN_NBX_DATA = 1, DNN_NBX_FILTER_FORWARD = 2, DNN_NBX_FILTER_BACKWARD = 3, DNN_BLOCKED = 4 };
@@ -142,7 +143,7 @@ typedef struct DnnLayout {
     int zqr_dnn_r7v_InnerProductCreateBackwardBias_##P(DnnPrimitive**, void* attributes, unsigned dimension,           \
                                                        const unsigned destination[]);                                  \
                                                                                                                        \
-    /* Algorithms DNN_MAXIMUM to DNN_AVERAGE_WINDOW; all of them need a workspace. */                                  \
+    /* Algorithms DNN_MAXIMUM to DNN_AVERAGE_WINDOW. All of them need a workspace, an int for each output. */          \
     ZQR_DNN_POOLING(Forward, P)                                                                                        \
     ZQR_DNN_POOLING(Backward, P)                                                                                       \
                                                                                                                        \
@@ -151,15 +152,16 @@ typedef struct DnnLayout {
     int zqr_dnn_r7v_ReLUCreateBackward_##P(DnnPrimitive**, void* attributes, const DnnLayout* gradients,               \
                                            const DnnLayout* data, T slope);                                            \
                                                                                                                        \
-    /* y = x / (k + alpha / size * sum of x squared over `size` neighbouring channels) ** beta */                      \
+    /* y = x / (k + alpha / size * sum of x squared over `size` neighbouring channels) ** beta. The workspace must not \
+       be null, but nothing reads or writes it. */                                                                     \
     int zqr_dnn_r7v_LRNCreateForward_##P(DnnPrimitive**, void* attributes, const DnnLayout*, unsigned size, T alpha,   \
                                          T beta, T k);                                                                 \
     int zqr_dnn_r7v_LRNCreateBackward_##P(DnnPrimitive**, void* attributes, const DnnLayout* gradients,                \
                                           const DnnLayout* data, unsigned size, T alpha, T beta, T k);                 \
                                                                                                                        \
     /* Each channel gets mean 0 and variance 1, then scale and shift. The first three keep means and gradients of      \
-       scales and shifts in the workspace, from which the third takes the latter; the v2 forms have slots for them,    \
-       and flags: 1 uses given means and variances, 2 scales and shifts. */                                            \
+       scales and shifts in the workspace, four numbers a channel, from which the third takes the latter; the v2 forms \
+       have slots for them, and flags: 1 uses given means and variances, 2 scales and shifts. */                       \
     ZQR_DNN_BATCH_NORMALIZATION(Forward, P, T)                                                                         \
     ZQR_DNN_BATCH_NORMALIZATION(BackwardData, P, T)                                                                    \
     ZQR_DNN_BATCH_NORMALIZATION(BackwardScaleShift, P, T)                                                              \

@@ -34,6 +34,7 @@ template <class T> struct Pooling : DnnPrimitive {
     struct Run {
         int first, n, rows, planes;
         unsigned place;     // in the plane: the first element of the first window; the others lie along the axes
+        unsigned window;    // so many elements
         const Axis* cells;
     };
     // Calls f(run) for all outputs. Several rows at once are quicker, single ones keep the order.
@@ -70,18 +71,18 @@ template <class T> template <class F> void Pooling<T>::each_run(int planes, bool
     Axis cells[30];
     int output[30] = {}, first = 0;
     for (;;) {
-        unsigned row = 0;
+        unsigned row = 0, window = 1;
         for (int k = 1; k < dimensions; k++) {
             const int begin = extent[k].begin(output[k]);
             cells[k] = {unsigned(std::max(extent[k].end(output[k]) - begin, 0)), extent[k].stride, 0};
-            row += begin * extent[k].stride;
+            row += begin * extent[k].stride, window *= cells[k].n;
         }
         const int rows = dimensions > 1 && !single_rows && planes == 1 ? extent[1].alike(output[1]) : 1;
         for (int i = 0, n; i < x.out; i += n) {
             const int begin = x.begin(i);
             n = planes > 1 ? 1 : std::min(x.alike(i), longest_run);
             cells[0] = {unsigned(std::max(x.end(i) - begin, 0)), x.stride, 0};
-            f(Run{first + i, n, rows, planes, row + begin * x.stride, cells});
+            f(Run{first + i, n, rows, planes, row + begin * x.stride, window * cells[0].n, cells});
         }
         first += rows * x.out;
         if (dimensions == 1) return;
@@ -103,22 +104,14 @@ template <class T> int Pooling<T>::divisors(const Axis* cells, T* divisor) const
     return dimensions;
 }
 
-unsigned count(const Axis* cells, int dimensions)
-{
-    unsigned n = 1;
-    for (int k = 0; k < dimensions; k++) n *= cells[k].n;
-    return n;
-}
-
 constexpr unsigned piece = 64;
 
 // Calls f(places, n, first) for the elements of a window, piece by piece. A window inside the padding has none.
-template <class F> void in_pieces(const Axis* cells, int dimensions, unsigned at, const F& f)
+template <class F> void in_pieces(unsigned window, const Axis* cells, int dimensions, unsigned at, const F& f)
 {
-    const unsigned all = count(cells, dimensions);
-    for (unsigned begin = 0; begin < all; begin += piece) {
+    for (unsigned begin = 0; begin < window; begin += piece) {
         int place[piece], n = 0;
-        visit(cells, dimensions, begin, std::min(begin + piece, all), at, 0, [&](unsigned j, unsigned) {
+        visit(cells, dimensions, begin, std::min(begin + piece, window), at, 0, [&](unsigned j, unsigned) {
             place[n++] = j;
         });
         f(place, n, begin == 0);
@@ -137,10 +130,10 @@ template <bool largest, class T> ZQR_INLINE Pack<T> extreme(Pack<T> v, Pack<T> m
 template <class T, bool largest> void extremes(const Pooling<T>& p, const T* x, T* y, int* places, int planes)
 {
     p.each_run(planes, false, [&](const auto& run) {
-        if (!count(run.cells, p.dimensions)) p.each_row(run, [&](int output, int, int n, auto, auto apart) {
+        if (!run.window) p.each_row(run, [&](int output, int, int n, auto, auto apart) {
             for (int k = 0; k < n; k++) y[output + k * apart] = 0, places[output + k * apart] = -1;
         });
-        in_pieces(run.cells, p.dimensions, run.place, [&](const int* cell, int cells, bool first) {
+        in_pieces(run.window, run.cells, p.dimensions, run.place, [&](const int* cell, int cells, bool first) {
             p.each_row(run, [&](int output, int row, int n, auto step, auto apart) {
                 constexpr bool one_plane = !std::is_same_v<decltype(apart), int>;
                 T* const best = y + output;
@@ -174,22 +167,21 @@ template <class T> void averages(const Pooling<T>& p, const T* x, T* y, int plan
     p.each_run(planes, p.largest_window() > piece, [&](const auto& run) {
         T divisor[30];
         const int divisors = p.divisors(run.cells, divisor);
-        const unsigned window = count(run.cells, p.dimensions);
-        const bool at_once = window && window <= piece;
+        const bool at_once = run.window && run.window <= piece;
         double total[longest_run];  // in single precision the sums of large windows would lose digits
         if (!at_once) std::fill_n(total, longest_run, 0);
-        in_pieces(run.cells, p.dimensions, run.place, [&](const int* cell, int cells, bool) {
+        in_pieces(run.window, run.cells, p.dimensions, run.place, [&](const int* cell, int cells, bool) {
             p.each_row(run, [&](int output, int row, int n, auto step, auto apart) {
-                sweep<T>(n, 0, [&, d = all(divisor[0])](auto at) {
+                sweep<T>(n, 0, [&, y, d = all(divisor[0])](auto at) {
                     Pack<T> s = {};
                     for (int k = 0; k < cells; k++) {
                         auto v = load(at, x + row + cell[k], step).v / d.v;
                         for (int l = 1; l < divisors; l++) v /= all(divisor[l]).v;
                         s.v += v;
                     }
-                    if (at_once) store(at, y + output, apart, s);
-                    else for (int k = 0; k < (at.whole ? s.size : 1); k++) total[at.i + k] += s.v[k];
+                    store(at, y + output, apart, s);
                 });
+                if (!at_once) for (int k = 0; k < n; k++) total[k] += y[output + k * apart];
             });
         });
         if (!at_once) p.each_row(run, [&](int output, int, int n, auto, auto apart) {
@@ -208,6 +200,12 @@ template <class T> void to_extremes(const Pooling<T>& p, T* dx, const T* dy, con
     }
 }
 
+// Apart, so that its few variables stay in registers.
+template <class T, class Step> [[gnu::noinline]] void add(int n, const T* x, T* y, Step step)
+{
+    for (int k = 0; k < n; k++) y[k * step] += x[k];
+}
+
 template <class T> void to_averages(const Pooling<T>& p, T* dx, const T* dy, int planes)
 {
     const auto overlap = [](const auto& extent) { return extent.step < extent.window; };
@@ -221,20 +219,21 @@ template <class T> void to_averages(const Pooling<T>& p, T* dx, const T* dy, int
         }
         T divisor[30];
         const int divisors = p.divisors(run.cells, divisor);
-        in_pieces(back, p.dimensions, last, [&](const int* cell, int cells, bool) {
+        in_pieces(run.window, back, p.dimensions, last, [&](const int* cell, int cells, bool) {
             p.each_row(run, [&](int output, int row, int n, auto step, auto apart) {
                 T part[longest_run];
                 for (int k = 0; k < n; k++) part[k] = dy[output + k * apart];
                 for (int l = 0; l < divisors; l++) {
                     for (int k = 0; k < n; k++) part[k] /= divisor[l];
                 }
-                const auto add = [=, &part](int i, int k) { dx[row + cell[i] + k * step] += part[k]; };
                 // Planes that do not lie side by side may all fall on the same few lines of the cache.
-                if constexpr (std::is_same_v<decltype(apart), int> && std::is_same_v<decltype(step), int>) {
-                    for (int k = 0; k < n; k++) for (int i = 0; i < cells; i++) add(i, k);
-                } else {
-                    for (int i = 0; i < cells; i++) for (int k = 0; k < n; k++) add(i, k);
+                constexpr bool far_apart = std::is_same_v<decltype(apart), int> && std::is_same_v<decltype(step), int>;
+                if (far_apart || n == 1) for (int k = 0; k < n; k++) {
+                    T* const to = dx + row + k * step;
+                    const T d = part[k];
+                    for (int i = 0; i < cells; i++) to[cell[i]] += d;
                 }
+                else for (int i = 0; i < cells; i++) add(n, part, dx + row + cell[i], step);
             });
         });
     });
@@ -245,8 +244,10 @@ template <class T> void to_averages(const Pooling<T>& p, T* dx, const T* dy, int
 template <class T> int Pooling<T>::run(void** resources)
 {
     const unsigned last = source.dimension - 1, outputs = destination.strides[last - 1];
-    // Short rows would fill no registers.
-    const unsigned apart = source.strides[last - 1], together = apart == 1 || extent[0].out < 8 ? 64 : 1;
+    const unsigned apart = source.strides[last - 1];
+    // Rows of small planes would fill no registers, and neither would one output.
+    const bool short_rows = outputs == 1 || plane.shape[0].elements() <= 64;
+    const unsigned together = short_rows || (apart == 1 && channels >= 16) ? 64 : 1;
     share<T>(channels * source.sizes[last], [&](unsigned begin, unsigned end, unsigned) {
         for (unsigned i = begin, n; i < end; i += n) {
             n = std::min({together, channels - i % channels, end - i});
@@ -255,15 +256,19 @@ template <class T> int Pooling<T>::run(void** resources)
             T* const y = (T*)resources[forward ? DNN_DST : DNN_DIFF_DST] + i * outputs;
             int* const place = (int*)resources[DNN_WORKSPACE] + i * outputs;
             if (forward) {
+                // Each output then reads a little of every plane, which no processor expects.
+                if (n > 1 && outputs > 1) fetch(x, std::min<unsigned>(n * apart * sizeof(T), 1 << 15));
                 if (algorithm == DNN_MAXIMUM) extremes<T, true>(*this, x, y, place, n);
                 else if (algorithm == DNN_MINIMUM) extremes<T, false>(*this, x, y, place, n);
                 else averages(*this, x, y, n);
                 continue;
             }
             plane.each([=](unsigned at, unsigned, unsigned length, unsigned step, unsigned) {
-                if (apart == 1) for (unsigned k = 0; k < length; k++) std::fill_n(x + at + k * step, n, 0);
-                else for (unsigned j = 0; j < n; j++) {
-                    for (unsigned k = 0; k < length; k++) x[at + j * apart + k * step] = 0;
+                Axis row = {length, step, 0}, others = {n, apart, 0};
+                if (n > 1 && apart < step) std::swap(row, others);
+                for (T* to = x + at; others.n-- > 0; to += others.from) {
+                    if (row.from == 1) std::fill_n(to, row.n, T(0));
+                    else for (unsigned k = 0; k < row.n; k++) to[k * row.from] = 0;
                 }
             });
             if (algorithm > DNN_MINIMUM) to_averages(*this, x, y, n);

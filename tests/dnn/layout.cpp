@@ -55,6 +55,14 @@ TYPED_TEST(Layouts, PlacesAndSizes)
         EXPECT_EQ(DNN(LayoutGetMemorySize)(&c.l), c.size * sizeof(T));
         EXPECT_EQ(c.l.rangePhysical(&c.l), c.range);
 
+        void* buffer = nullptr;
+        const int held = memory::held;
+        memory::largest = 0;
+        EXPECT_EQ(DNN(AllocateBuffer)(&buffer, &c.l), c.size ? DNN_SUCCESS : DNN_BAD_ARGUMENT);
+        EXPECT_EQ(memory::largest, c.size * sizeof(T));
+        EXPECT_EQ(DNN(ReleaseBuffer)(buffer), DNN_SUCCESS);
+        EXPECT_EQ(memory::held, held);
+
         char bytes[676];
         ASSERT_EQ(DNN(LayoutSerializationBufferSize)(), sizeof bytes);
         EXPECT_EQ(DNN(LayoutSerialize)(&c.l, bytes), DNN_SUCCESS);
