@@ -144,7 +144,7 @@ template <class T, bool largest> void extremes(const Pooling<T>& p, const T* x, 
                     Pack<T> most = first ? load(at, x + row + cell[0], step) : load(at, best, apart);
                     Places where = {}, lane = {};
                     for (int k = 0; k < size; k++) {
-                        lane[k] = one_plane ? row + (at.i + k) * step : 0;
+                        if (one_plane) lane[k] = row + (at.i + k) * step;
                         where[k] = first ? lane[k] + cell[0] : place[(at.i + k) * apart];
                     }
                     // Of equal ones the first stays.
