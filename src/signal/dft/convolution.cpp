@@ -40,6 +40,16 @@ template <class T> int convolve(const DftCtx<T>& plan, int n, Cx<T>* work)
 } // namespace
 
 template <class T>
+int build_inner_plan(DftCtx<T>& plan, DftCtx<T>& inner, int length, PlanMemory& tables, PlanMemory& scratch)
+{
+    if (!tables.take(plan.convolution, sizeof plan)) return no_memory;
+    inner = {};
+    const int status = build_plan(inner, DftKind::interleaved, length, 8, 0, tables, scratch);
+    if (plan.convolution) *plan.convolution = inner;
+    return status;
+}
+
+template <class T>
 int build_convolution(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch)
 {
     constexpr int element = sizeof(Cx<T>);
@@ -48,12 +58,10 @@ int build_convolution(DftCtx<T>& plan, int n, const Cx<T>* base, int order, Plan
     plan.convolution_length = length;
     // Half of the filter is enough; a caller's memory has room for all of it, which saves work memory.
     const int apart = tables.is_callers() ? 0 : length, kept = apart ? length / 2 + 1 : length;
-    if (!tables.take(plan.chirp, n * int64_t(element)) || !tables.take(plan.filter, kept * int64_t(element)) ||
-        !tables.take(plan.convolution, sizeof plan))
+    if (!tables.take(plan.chirp, n * int64_t(element)) || !tables.take(plan.filter, kept * int64_t(element)))
         return no_memory;
-    DftCtx<T> inner{};
-    int status = build_plan(inner, DftKind::interleaved, length, 8, 0, tables, scratch);
-    if (plan.convolution) *plan.convolution = inner;
+    DftCtx<T> inner;
+    int status = build_inner_plan(plan, inner, length, tables, scratch);
     if (status) return status;
     if ((status = set_buffer(plan.work_size, int64_t(element) * length + inner.work_size + 64))) return status;
 
@@ -78,6 +86,8 @@ int build_convolution(DftCtx<T>& plan, int n, const Cx<T>* base, int order, Plan
     return status;
 }
 
+template int build_inner_plan(DftCtx<float>&, DftCtx<float>&, int, PlanMemory&, PlanMemory&);
+template int build_inner_plan(DftCtx<double>&, DftCtx<double>&, int, PlanMemory&, PlanMemory&);
 template int build_convolution(DftCtx<float>&, int, const Cx<float>*, int, PlanMemory&, PlanMemory&);
 template int build_convolution(DftCtx<double>&, int, const Cx<double>*, int, PlanMemory&, PlanMemory&);
 

@@ -75,6 +75,10 @@ int build_prime_lines(DftCtx<T>& plan, int f, int p, const Cx<T>* base, int orde
 // Two stages for an odd number of real values. `base` holds as many roots.
 template <class T> int build_real_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, PlanMemory& tables);
 
+// The plan that carries out a plan's convolution. `inner` is a copy of it, also where nothing is kept.
+template <class T>
+int build_inner_plan(DftCtx<T>& plan, DftCtx<T>& inner, int length, PlanMemory& tables, PlanMemory& scratch);
+
 // The part of a plan that computes a transform of length n as a convolution, of a longer one.
 int convolution_length(int n);
 template <class T>

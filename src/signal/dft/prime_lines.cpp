@@ -30,12 +30,10 @@ int build_prime_lines(DftCtx<T>& plan, int f, int p, const Cx<T>* base, int orde
     plan.levels[0] = {f, p, 1, 1, nullptr, nullptr};
     if (f > 1)
         if (const int status = build_two_stages(plan, f, p, base, order, tables)) return status;
-    if (!tables.take(plan.starts, 2 * n * int64_t(sizeof(int))) || !tables.take(plan.filter, n * int64_t(element)) ||
-        !tables.take(plan.convolution, sizeof plan))
+    if (!tables.take(plan.starts, 2 * n * int64_t(sizeof(int))) || !tables.take(plan.filter, n * int64_t(element)))
         return no_memory;
-    DftCtx<T> inner{};
-    int status = build_plan(inner, DftKind::interleaved, n, 8, 0, tables, scratch);
-    if (plan.convolution) *plan.convolution = inner;
+    DftCtx<T> inner;
+    int status = build_inner_plan(plan, inner, n, tables, scratch);
     if (status) return status;
     plan.work_size = element * (f * p + n) + inner.work_size + 192;
 
