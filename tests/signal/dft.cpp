@@ -217,6 +217,11 @@ TEST(DftPlan, Sizes)
         EXPECT_TRUE(spec == p.spec && init == p.init && buffer == p.buffer)
             << p.length << ": " << spec << " " << init << " " << buffer;
     }
+    // Too long for a convolution, but with small enough factors.
+    const int n = 2 * 89 * 89 * 79 * 31;
+    int spec, init, buffer;
+    EXPECT_EQ(zqr_dft_r7v_rvosDFTGetSize_C_64fc(n, 8, 0, &spec, &init, &buffer), 0);
+    EXPECT_LT(buffer, 17 * n);
 }
 
 // Under their exported names the mixed-radix drivers also take plans that have a faster method.

@@ -80,10 +80,11 @@ template <class T> bool prefers_codelet(DftCtx<T>& plan, DftKind kind, int n)
 }
 
 // Whether a convolution takes less time than the sums for factors without a butterfly: measured, three of their terms
-// for each doubling of its length.
+// for each doubling of its length. Long ones don't fit into the cache, and need up to five times the memory.
 template <class T> bool prefers_convolution(const DftCtx<T>& plan, int n)
 {
-    if (n % (16 / sizeof(T)) || plan.is_out_of_order) return false;  // without blocks, sums are faster
+    constexpr int longest = 1 << 18;
+    if (n > longest || n % (16 / sizeof(T)) || plan.is_out_of_order) return false;  // without blocks, sums are faster
     int terms = 0;
     for (int k = 0; k <= plan.last_level + 1; k++)
         if (plan.levels[k].factor > largest_butterfly) terms += plan.levels[k].factor;
