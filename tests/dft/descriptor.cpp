@@ -297,18 +297,24 @@ TEST(DescriptorMisuse, RealInPlace)
 
 TEST(DescriptorMisuse, ResultsWithoutAPlace)
 {
-    const struct { int domain, placement, storage, in, out, status; } cases[] = {
-        {DFTI_COMPLEX, DFTI_INPLACE, DFTI_COMPLEX_COMPLEX, 8, 0, 0},
-        {DFTI_COMPLEX, DFTI_INPLACE, DFTI_COMPLEX_COMPLEX, 0, 8, 3},
-        {DFTI_COMPLEX, DFTI_NOT_INPLACE, DFTI_COMPLEX_COMPLEX, 0, 8, 0},
-        {DFTI_COMPLEX, DFTI_NOT_INPLACE, DFTI_COMPLEX_COMPLEX, 8, 0, 3},
-        {DFTI_REAL, DFTI_INPLACE, DFTI_COMPLEX_COMPLEX, 10, 0, 0}, {DFTI_REAL, DFTI_INPLACE, DFTI_REAL_REAL, 10, 0, 3},
+    const struct { int domain, placement, storage, in, out, status, spectra = DFTI_COMPLEX_REAL; } cases[] = {
+        {DFTI_COMPLEX, DFTI_INPLACE, DFTI_COMPLEX_COMPLEX, 16, 0, 0},
+        {DFTI_COMPLEX, DFTI_INPLACE, DFTI_COMPLEX_COMPLEX, 0, 16, 3},
+        {DFTI_COMPLEX, DFTI_NOT_INPLACE, DFTI_COMPLEX_COMPLEX, 0, 16, 0},
+        {DFTI_COMPLEX, DFTI_NOT_INPLACE, DFTI_COMPLEX_COMPLEX, 16, 0, 3},
+        {DFTI_REAL, DFTI_INPLACE, DFTI_COMPLEX_COMPLEX, 20, 0, 0}, {DFTI_REAL, DFTI_INPLACE, DFTI_REAL_REAL, 20, 0, 3},
+        {DFTI_REAL, DFTI_INPLACE, DFTI_COMPLEX_COMPLEX, 20, 10, 0, DFTI_COMPLEX_COMPLEX},
+        {DFTI_REAL, DFTI_INPLACE, DFTI_COMPLEX_COMPLEX, 20, 0, 3, DFTI_COMPLEX_COMPLEX},
     };
+    const int strides[] = {0, 2};
     for (const auto& c : cases) {
         DFTI_DESCRIPTOR_HANDLE h;
         ASSERT_EQ(DftiCreateDescriptor(&h, DFTI_DOUBLE, c.domain, 1, 8), 0);
         DftiSetValue(h, DFTI_PLACEMENT, c.placement);
         DftiSetValue(h, DFTI_COMPLEX_STORAGE, c.storage);
+        DftiSetValue(h, DFTI_CONJUGATE_EVEN_STORAGE, c.spectra);
+        DftiSetValue(h, DFTI_INPUT_STRIDES, strides);
+        DftiSetValue(h, DFTI_OUTPUT_STRIDES, strides);
         DftiSetValue(h, DFTI_NUMBER_OF_TRANSFORMS, 2);
         DftiSetValue(h, DFTI_INPUT_DISTANCE, c.in);
         DftiSetValue(h, DFTI_OUTPUT_DISTANCE, c.out);

@@ -143,9 +143,10 @@ int static_dt_commit(DftNode* node)
 static bool is_inconsistent(const DftNode* node)
 {
     const Dimension& batch = node->batch[0];
-    const int distance = node->placement == DFTI_INPLACE ? batch.in_stride : batch.out_stride;
-    return (batch.length > 1 && distance == 0) ||
-           (node->forward_domain == DFTI_REAL && node->complex_storage == DFTI_REAL_REAL);
+    const bool real = node->forward_domain == DFTI_REAL, in_place = node->placement == DFTI_INPLACE,
+               two_sides = real && node->conjugate_even_storage == DFTI_COMPLEX_COMPLEX;
+    const bool in_one_place = (in_place && !batch.in_stride) || ((!in_place || two_sides) && !batch.out_stride);
+    return (batch.length > 1 && in_one_place) || (real && node->complex_storage == DFTI_REAL_REAL);
 }
 
 int static_dfti_commit(DftNode* node)
