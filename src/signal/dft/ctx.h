@@ -55,12 +55,12 @@ template <class T> struct DftCtx {
     T* recombination;
     T* inverse_recombination;
     Cx<T>* chirp;
-    Cx<T>* filter;  // the first half of its spectrum; the other is the same backwards
+    Cx<T>* filter;  // what spectra are multiplied by. The second half of a chirp's is the first backwards
     FftSpec<T>* fft;  // of a power of two
     DftCtx* convolution;
     int is_factored;  // the levels are valid
     int last_level;   // of those with twiddles
-    int* starts;      // of the first pass
+    int* starts;      // of the first pass; for prime_lines, the powers of the primitive root
     DftFactorRecord<T> levels[20];
 };
 static_assert(sizeof(DftFactorRecord<double>) == 24 && offsetof(DftCtx<double>, length) == 4);
