@@ -81,11 +81,12 @@ template <class T> struct Kernel {
     bool sine()
     {
         f[0] = 0;
-        for (int j = 0; j < m; j++) {
+        for (int j = 0; j < pairs; j++) {
             const T a = f[j + 1], b = f[n - 1 - j], t = 2 * table[j] * (a + b);
             f[j + 1] = (a - b) + t;
             f[n - 1 - j] = t - (a - b);
         }
+        if (!odd) f[m] *= 4 * table[m - 1];  // apart: pairs that don't overlap fill the registers
         if (!done(DftiComputeForward(*handle, f))) return false;
         T sum = T(0.5) * f[0];
         f[0] = 0;

@@ -96,11 +96,12 @@ template <class T> struct FromModes {
         x[0] = add_odd_modes(x, 0, [](T* p, T even, T sum) { p[0] = sum / 2, p[1] = -even / 2; }) / 2;
         if (!odd) x[1] = 0;
         if (DftiComputeBackward(plan, x)) return false;
-        for (int j = 0; j < m; j++) {
+        for (int j = 0; j < pairs; j++) {
             const T a = x[j + 1], b = x[n - 1 - j], t = tables[j] * (a + b), d = (a - b) / 2;
             x[j + 1] = t + d;
             x[n - 1 - j] = t - d;
         }
+        if (!odd) x[m] *= 2 * tables[m - 1];  // apart: pairs that don't overlap fill the registers
         x[0] = x[n] = 0;
         return true;
     }
@@ -112,12 +113,13 @@ template <class T> struct FromModes {
         const T first = x[0] / 2;
         x[0] = first + sum;
         x[n] = first - sum;
-        for (int j = 0; j < m; j++) {
+        for (int j = 0; j < pairs; j++) {
             const T a = x[j + 1], b = x[n - 1 - j];
             const T mean = (a + b) / 4, t = tables[2 * j] * sum - tables[2 * j + 1] * (a - b) / 2;
             x[j + 1] = mean + t;
             x[n - 1 - j] = mean - t;
         }
+        if (!odd) x[m] /= 2;
         return true;
     }
     bool operator()(T* x) const { return pair == dd ? sine(x) : cosine(x); }
