@@ -49,7 +49,8 @@ class Systems {
     {
         const int last = n - 1;
         const Pack<double> one = all(1.);
-        constexpr double rounding = 2 * std::numeric_limits<double>::epsilon(), nothing = 1e-40;
+        constexpr double rounding = 2 * std::numeric_limits<double>::epsilon();
+        const double nothing = 1e-40 * rows[last].link * rows[last].link;
         Lanes mode, f, surplus, share, column, ground = {}, last_surplus, last_f;
         each([&](auto k) ZQR_LAMBDA {
             mode[k] = load(modes + k * Pack<double>::size);
