@@ -102,7 +102,7 @@ void zqr_pdepl_r7v_free_sph_np(DFTI_DESCRIPTOR_HANDLE* sines, int* ipar, int* st
 
    Init, commit, any number of transforms, free. Here ipar has 11 integers and par 5 n / 2 + 2 reals. Commit warns if an
    end that must be 0 is not; set ipar[6] = 0 then to go on. Sine and cosine transforms of a million single numbers have
-   errors of 1e-4 of the usual number, the others of 1e-6. */
+   errors of some 1e-4 of the usual number, the others of 1e-6. */
 #define ZQR_PDE_TRANSFORMS(s, T, HANDLE)                                                                       \
     void zqr_pdett_r7v_##s##_init_trig_transform(const int* n, const int* type, int* ipar, T* par, int* stat); \
     void zqr_pdett_r7v_##s##_commit_trig_transform(const T* f, HANDLE* h, int* ipar, T* par, int* stat);       \
