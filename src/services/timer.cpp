@@ -41,9 +41,12 @@ double core_ghz(double (*seconds)())
 
 double counter_ghz()
 {
-    const double start = steady_clock();
-    const uint64_t first = zqr_serv_get_cpu_clocks(nullptr);
-    double elapsed;
+    double start, elapsed;
+    uint64_t first;
+    for (int i = 0; i < 2; i++) {  // the first time pages are missing in between
+        start = steady_clock();
+        first = zqr_serv_get_cpu_clocks(nullptr);
+    }
     do elapsed = steady_clock() - start;
     while (elapsed < 0.05);
     if (const uint64_t ticks = zqr_serv_get_cpu_clocks(nullptr) - first) return ticks / elapsed * 1e-9;
