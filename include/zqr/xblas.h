@@ -20,9 +20,9 @@
    Of wrong arguments nothing is computed. The first one is reported to zqr_xblas_r7v_BLAS_error, but symm and hemm say
    nothing, nor do most routines of an unknown precision. Sizes, steps and the precision are checked everywhere; codes
    such as order and trans are not by dot, gemv, gemv2, gemm, symv, symv2 and hemv2, nor are trans and diag by tpmv:
-   there an unknown one counts as one of the others. Of an empty matrix only gemv and gemv2 (if it has no columns), gbmv,
-   gbmv2, trmv and tbsv make a report; axpby, waxpby, tpmv, trsv and all for symmetric and Hermitian matrices make none
-   of a negative size either.
+   there an unknown one counts as one of the others. Of an empty matrix only gemv and gemv2 (if it has no columns),
+   gbmv, gbmv2, trmv and tbsv make a report; axpby, waxpby, tpmv, trsv and all for symmetric and Hermitian matrices make
+   none of a negative size either.
 
    hemv and hemv2 round the products of the diagonal to double where A is double and x single complex. */
 #pragma once
