@@ -112,8 +112,8 @@ template <class T, class F> void for_channels(const BatchNormalization<T>* p, co
         const auto together = [&]<class Some>(Some) {
             for (int c = begin; c < end; c += Some::most) f(Some{p->channel, c, std::min(Some::most, end - c)});
         };
-        if (p->channels.inside == 1) together(Channels<T, true>{p->channel});
-        else together(Channels<T, false>{p->channel});
+        if (p->channels.inside == 1) together(Channels<T, true>{p->channel, 0, 1});
+        else together(Channels<T, false>{p->channel, 0, 1});
     });
 }
 
