@@ -1,6 +1,7 @@
 // One-dimensional discrete Fourier transforms of any length: the plan, shared by its builders and its drivers.
 #pragma once
 
+#include "signal/codelets/codelets.h"
 #include "signal/common.h"
 
 namespace zqr::signal {
@@ -145,7 +146,20 @@ template <class T, int sign>
 int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work, T factor = 1);
 template <class T, int sign>
 void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work, T factor = 1);
-// Its second stage: joins the spectra of the lines.
+// The first stage: lines of m numbers, to another place. Long codelets for pairs of float lines and for single ones
+// don't fit into the cache together, so an odd last line goes with the one before it again.
+template <class T>
+ZQR_INLINE void transform_stage(int m, Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, bool backward, T factor)
+{
+    const auto transform_lines = codelet<T>(m);
+    const bool again = sizeof(T) == 4 && m > 32 && count > 1 && count % 2;
+    transform_lines(from, to, count - again, backward, factor);
+    if (!again) return;
+    from.at += (count - 2) * from.dist;
+    to.at += (count - 2) * to.dist;
+    transform_lines(from, to, 2, backward, factor);
+}
+// The second stage: joins the spectra of the lines.
 template <class T, int sign> void join_lines(const DftCtx<T>& plan, const Cx<T>* spectra, Cx<T>* dst);
 
 // The others do not scale.

@@ -117,10 +117,10 @@ template <class T, int sign> void real_two_stages(const DftCtx<T>& plan, const T
     const RealStages<T> stages{f, m};
     const int pairs = stages.pairs, half = stages.half;
     Cx<T>* const spectra = aligned(work + stages.lines_size());
-    const auto transform_line = codelet<T>(m), transform_column = codelet<T>(f);
+    const auto transform_column = codelet<T>(f);
     if (sign == forward) {
         stages.pair_up(src, work);
-        transform_line({work, pairs, 1}, {spectra, 1, m + 1}, pairs, false, 1);
+        transform_stage<T>(m, {work, pairs, 1}, {spectra, 1, m + 1}, pairs, false, 1);
         stages.separate(spectra, factors, work);
         transform_column({work, half, 1}, {work, half, 1}, half, false, 1);
         stages.store_spectrum(work, dst);
@@ -130,7 +130,7 @@ template <class T, int sign> void real_two_stages(const DftCtx<T>& plan, const T
         transform_column({work, half, 1}, {work, half, 1}, half, true, 1);
         std::fill_n(work + f * half, half, Cx<T>(0));  // the partner of the last line
         stages.combine(work, factors, spectra);
-        transform_line({spectra, 1, m + 1}, {work, pairs, 1}, pairs, true, 1);
+        transform_stage<T>(m, {spectra, 1, m + 1}, {work, pairs, 1}, pairs, true, 1);
         stages.part(work, dst);
     }
 }

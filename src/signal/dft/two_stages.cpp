@@ -58,7 +58,7 @@ void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work
 {
     const auto& [f, m, stride, run, direct, twiddles] = plan.levels[0];
     constexpr bool backward = sign == inverse;
-    codelet<T>(m)({src, f, 1}, {work, 1, m}, f, backward, factor);
+    transform_stage<T>(m, {src, f, 1}, {work, 1, m}, f, backward, factor);
     join_lines<T, sign>(plan, work, dst);
 }
 
