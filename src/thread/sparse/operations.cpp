@@ -12,6 +12,20 @@
 #include <utility>
 
 namespace zqr::sparse {
+
+// Kernels under one name for all types of numbers
+#define OVERLOADS(l, T)                                                                                                \
+    void multiply_slices(int height, int first, int end, int rows, int slices, const T* values, const int* columns,    \
+                         const int* starts, const int* ends, const T* x, T* y, int base, T alpha,                      \
+                         T beta) asm("zqr_sparse_" #l "_xESB_SpMV_i4_r7v");                                            \
+    void form_dot(int n, const T* x, const T* y, Real<T>* dot) asm("zqr_sparse_" #l "_dot_ker_i4_r7v");                \
+    void multiply_blocks_by_rows ZQR_SPBLAS_bsr_gemvout_par(T) asm("zqr_spblas_r7v_" #l "bsr0ng__c__gemvout_par");     \
+    void multiply_blocks_by_columns ZQR_SPBLAS_bsr_gemvout_par(T) asm("zqr_spblas_r7v_" #l "bsr1ng__f__gemvout_par");  \
+    int solve_with_blocks(int rows, int count, int size, int by_columns, T alpha, const T* values, const int* columns, \
+                          const int* starts, const int* ends, const T* b, T* x, int layout, int diagonal, int base,    \
+                          char uplo) asm("zqr_sparse_" #l "_bsr_nt_sm_noopt_i4_r7v");
+ZQR_SDCZ(OVERLOADS)
+
 namespace {
 
 // ---- The kernels, by what their names say
@@ -57,19 +71,6 @@ template <class Call, class T> Call* find(const char* task, Letters l)
         if (k.key == wanted) return (Call*)k.call;
     return nullptr;
 }
-
-// Others, under one name for all types of numbers
-#define OVERLOADS(l, T)                                                                                                \
-    void multiply_slices(int height, int first, int end, int rows, int slices, const T* values, const int* columns,    \
-                         const int* starts, const int* ends, const T* x, T* y, int base, T alpha,                      \
-                         T beta) asm("zqr_sparse_" #l "_xESB_SpMV_i4_r7v");                                            \
-    void form_dot(int n, const T* x, const T* y, Real<T>* dot) asm("zqr_sparse_" #l "_dot_ker_i4_r7v");                \
-    void multiply_blocks_by_rows ZQR_SPBLAS_bsr_gemvout_par(T) asm("zqr_spblas_r7v_" #l "bsr0ng__c__gemvout_par");     \
-    void multiply_blocks_by_columns ZQR_SPBLAS_bsr_gemvout_par(T) asm("zqr_spblas_r7v_" #l "bsr1ng__f__gemvout_par");  \
-    int solve_with_blocks(int rows, int count, int size, int by_columns, T alpha, const T* values, const int* columns, \
-                          const int* starts, const int* ends, const T* b, T* x, int layout, int diagonal, int base,    \
-                          char uplo) asm("zqr_sparse_" #l "_bsr_nt_sm_noopt_i4_r7v");
-ZQR_SDCZ(OVERLOADS)
 
 // ---- A matrix and what is to count of it, as those kernels see them
 
