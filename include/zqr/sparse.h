@@ -88,7 +88,8 @@ int zqr_sparse_convert_bsr_i4_r7v(struct sparse_handle* a, int block_size, int b
 /* ---- What will be called, about how often, and the preparation for it. It makes these faster: products of CSR
    matrices and vectors, solves with triangles of CSR and with blocks of BSR matrices, Gauss-Seidel steps with CSR
    matrices. The answer is SPARSE_NOT_SUPPORTED for COO and CSC matrices, from dotmv and symgs for BSR and from sm for
-   CSR ones. Preparation fills rows up with zeros, so that an infinity in x can give NaN in rows that do not use it. */
+   CSR ones. Preparation fills rows up with zeros, so that an infinity in x can give NaN in place of an infinity, and in
+   rows that do not use it. */
 int zqr_sparse_set_mv_hint_i4_r7v(struct sparse_handle* a, int operation, int kind, int fill, int diagonal, int calls);
 int zqr_sparse_set_dotmv_hint_i4_r7v(struct sparse_handle* a, int operation, int kind, int fill, int diagonal,
                                      int calls);
