@@ -136,6 +136,13 @@ TYPED_TEST(Operations, Products)
         ASSERT_TRUE(a->mv_list);
         expect_products(a);
     }
+    // Rows whose lengths keep changing are left to the other side.
+    for (auto [m, n] : {std::pair(300, 5), {5, 300}}) {
+        Sample<T> a(SPARSE_CSR, 0, m, n, 1, 50, false);
+        zqr_sparse_set_mv_hint_i4_r7v(a, SPARSE_TRANSPOSED, SPARSE_GENERAL, 0, 0, 100);
+        ASSERT_EQ(zqr_sparse_optimize_i4_r7v(a), SPARSE_SUCCESS);
+        EXPECT_EQ(a->mv_list != nullptr, m > n);
+    }
     EXPECT_EQ(memory::held, 0);
 }
 

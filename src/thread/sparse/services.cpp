@@ -106,15 +106,20 @@ template <class T> void slice_rows(sparse_handle& h)
 }
 
 // Whether products gain by the rows of the transpose. They lose where the lengths of rows keep changing, which the
-// processor can't foresee, and mostly where rows are long.
+// processor can't foresee, unless those of the matrix itself do so twice as often; and mostly where rows are long.
 template <class T> bool gains_by_transpose(const sparse_handle& h)
 {
     constexpr bool gains_most = is_complex<T> && sizeof(T) == 8;
-    const int* const starts = h.transposed_data->start;
-    const int64_t entries = starts[h.cols] - starts[0];
-    int64_t changes = 0;
-    for (int i = 1; i < h.cols; i++) changes += starts[i + 1] - starts[i] != starts[i] - starts[i - 1];
-    return gains_most ? changes * 16 <= entries : changes * 32 <= entries && entries < int64_t(64) * h.cols;
+    const auto changes = [](const sparse_format_data& a, int rows) {
+        int64_t count = 0;
+        for (int i = 1; i < rows; i++) count += a.end[i] - a.start[i] != a.end[i - 1] - a.start[i - 1];
+        return count;
+    };
+    const sparse_format_data& transpose = *h.transposed_data;
+    const int64_t more = 2 * changes(transpose, h.cols) - changes(sparse::arrays(h), h.rows),
+                  entries = transpose.start[h.cols] - transpose.start[0];
+    if (gains_most) return more * 16 <= entries;
+    return more * 32 <= (entries < int64_t(64) * h.cols ? entries : -entries);
 }
 
 int prepare_rows(sparse_handle* h, sparse_hint* hint, sparse_optimize_workspace*)
