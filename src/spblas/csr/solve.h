@@ -32,8 +32,8 @@ struct Split {
     }
 };
 
-// Quotients by subnormal numbers may overflow although what they are multiplied with is as small.
-template <class T> ZQR_INLINE bool is_finite(T x) { return magnitude(x) <= std::numeric_limits<Real<T>>::max(); }
+// Reciprocals of subnormal numbers may overflow although what they are multiplied with is as small.
+template <class T> ZQR_INLINE bool has_reciprocal(T x) { return magnitude(x) >= std::numeric_limits<Real<T>>::min(); }
 
 template <class T> constexpr Order solve_order(Letters l, bool one_vector)
 {
@@ -78,12 +78,22 @@ void solve_rows(int begin, int end, int m, int first_index, const Csr<T>& matrix
             });
             const Row rest = y.load(index) - sum;
             // With several right-hand sides a reciprocal may be cheaper, and callers know its rounding.
-            const T reciprocal = unit || divides ? T(1) : fast_quotient(T(1), divisor);
-            const bool overflows = !is_finite(reciprocal);
-            y.store(index, unit || divides || overflows ? rest : rest * all(reciprocal));
-            if ((!unit && divides) || overflows) divide(y, index, divisor);
+            if (!unit && !divides && has_reciprocal(divisor)) {
+                y.store(index, rest * all(fast_quotient(T(1), divisor)));
+                continue;
+            }
+            y.store(index, rest);
+            if (!unit) divide(y, index, divisor);
         }
     }
+}
+
+// y_row = alpha y_row / divisor where alpha / divisor may overflow. It stands apart, as the loop below hardly ever needs
+// it and would run out of registers.
+template <class Columns, class T> [[gnu::noinline]] void multiply_first(Columns y, int row, T alpha, T divisor)
+{
+    for (int k = 0; k < Columns::width; k++) y.number(row, k) = alpha * y.number(row, k);
+    divide(y, row, divisor);
 }
 
 // y_i = alpha / a_ii y_i
@@ -95,9 +105,8 @@ void solve_diagonal(int begin, int end, int first_index, const Csr<T>& matrix, b
         const int index = i + first_index;
         const Entries<T> row = a.row(i);
         const T divisor = Split(row, index, true, false, false).divisor(row, conjugated);
-        const T factor = fast_quotient(alpha, divisor);
-        y.store(index, y.load(index) * all(is_finite(factor) ? factor : alpha));
-        if (!is_finite(factor)) divide(y, index, divisor);
+        if (has_reciprocal(divisor)) y.store(index, y.load(index) * all(fast_quotient(alpha, divisor)));
+        else multiply_first(y, index, alpha, divisor);
     }
 }
 
