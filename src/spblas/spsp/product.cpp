@@ -119,6 +119,40 @@ void mark_terms(const int* rows, const int* ld, const int* first, const int* las
     each_term(*rows, *ld, *first, *last, ja, ia, jb, ib, next, [=](int place, int, int) { marks[place] = 1; });
 }
 
+// A small C = op(A) B with sorted rows and without zeros, summed up as a whole: to transpose a tall A takes longer.
+// Answers 0, -1 without memory, or the row after the one for which C has no room.
+template <class T>
+int multiply_small(const int* conjugated, int m, int k, int n, bool only_count, const T* a, const int* ja,
+                   const int* ia, const T* b, const int* jb, const int* ib, T* c, int* jc, int* ic, int room)
+{
+    const int one = 1, size = k * n;
+    const Work<int> next(m), marks(only_count ? size : 0);
+    const Work<T> sums(only_count ? 0 : size);
+    if (!next || !marks || !sums) return -1;
+    std::copy_n(ia, m, +next);
+    if (only_count) {
+        std::fill_n(+marks, size, 0);
+        mark_terms(&m, &k, &one, &k, a, ja, ia, b, jb, ib, next, marks);
+    } else {
+        std::fill_n(+sums, size, T(0));
+        add_terms<T>(conjugated, &m, &k, &one, &k, a, ja, ia, b, jb, ib, sums, next);
+    }
+    int end = 0;
+    ic[0] = 1;
+    for (int i = 0; i < k; i++) {
+        for (int at = i, j = 1; j <= n; j++, at += k) {
+            if (only_count) end += marks[at];
+            else if (!(sums[at] == 0)) {
+                if (end >= room) return i + 2;
+                c[end] = sums[at];
+                jc[end++] = j;
+            }
+        }
+        ic[i + 1] = end + 1;
+    }
+    return 0;
+}
+
 // The same with sorted rows and without zeros. Those are counted, though, when rows are only counted.
 template <class T>
 void multiply_sorted(const int* conjugated, const int* rows, const int* c_rows, const int* columns, const int* request,
@@ -127,6 +161,11 @@ void multiply_sorted(const int* conjugated, const int* rows, const int* c_rows, 
 {
     const bool only_count = *request == count;
     const int n = *columns, room = *request == at_once ? nzmax ? *nzmax : 0 : INT_MAX;
+    const uint64_t size = uint64_t(*c_rows) * n;
+    if (size <= 1 << 14 && size / 4 < uint64_t(ia[*rows])) {
+        *info = multiply_small(conjugated, *rows, *c_rows, n, only_count, a, ja, ia, b, jb, ib, c, jc, ic, room);
+        return;
+    }
     // The sums of a row, the last row that had each column, and a list of columns
     const Work<T> sums(only_count ? 0 : n);
     const Work<int> row_of(n), found(n + 1ull);
@@ -145,8 +184,8 @@ void multiply_sorted(const int* conjugated, const int* rows, const int* c_rows, 
             };
             int64_t terms = 0;
             each_row([&](int first, int last, int) ZQR_LAMBDA { terms += last - first; });
-            // Rows with many terms look at all columns, which takes less time than to list and to sort some.
-            const bool lists = terms < n / 32;
+            // Rows with many terms look at all columns, which takes less time than to list some, and to sort them.
+            const bool lists = terms < (only_count ? n : n / 32);
             int count = 0;
             if (lists) each_row([&](int first, int last, int) ZQR_LAMBDA {
                 for (int q = first; q < last; q++) {
