@@ -355,7 +355,7 @@ TYPED_TEST(Sparse, DenseAndBack)
 
 struct Shape { int m, k, n; };
 constexpr Shape shapes[] = {{1, 1, 1}, {3, 5, 4}, {8, 8, 8},       {13, 7, 20},    {6, 30, 2},
-                            {4, 0, 3}, {5, 6, 1}, {5, 6, 0}, {3, 2100, 2}, {1100, 2, 3}};
+                            {4, 0, 3}, {5, 6, 1}, {5, 6, 0}, {3, 2100, 2}, {1100, 2, 3}, {30, 5, 400}};
 
 // Runs compute(request, C, nzmax) as a caller would: at once with just enough room, with one entry too few, and as a
 // count that a second call fills. Results have the entries and order of the first way.
@@ -392,7 +392,7 @@ TYPED_TEST(Sparse, Products)
     using T = TypeParam;
     srand(3);
     for (auto [m, k, n] : shapes)
-        for (int share : {10, 40})
+        for (int share : {2, 40})
             for (int conjugated : {0, 1, 2}) {
                 SCOPED_TRACE(testing::Message() << m << " x " << k << " x " << n << " conjugated " << conjugated);
                 const int one = 1, zero = 0, four = 4;
