@@ -88,7 +88,7 @@ void solve_rows(int begin, int end, int m, int first_index, const Csr<T>& matrix
     }
 }
 
-// y_row = alpha y_row / divisor where alpha / divisor may overflow. It stands apart, as the loop below hardly ever needs
+// y_row = alpha y_row / divisor, where alpha / divisor may overflow. It stands apart: the loop below hardly ever needs
 // it and would run out of registers.
 template <class Columns, class T> [[gnu::noinline]] void multiply_first(Columns y, int row, T alpha, T divisor)
 {
