@@ -28,10 +28,10 @@ __attribute__((noinline)) void copy_lines(size_t m, size_t n, F f, const T* a, s
 template <class T, class F>
 void copy_transposed(size_t m, size_t n, const F& f, const T* a, size_t lda, T* b, size_t ldb)
 {
-    // Neighbours in a line have to share cache lines, or each line would ask for all of them again. Elements as wide as
-    // a register gain nothing by filling one.
-    const size_t few = m < n || Pack<T>::size > 1 ? 8 : 2;
-    if (std::min(m, n) < few && (m < n ? ldb : lda) <= block<T>) return copy_lines(m, n, f, a, lda, b, ldb);
+    // Neighbours in a line have to share cache lines, or each further line would ask for all of them again. Elements as
+    // wide as a register gain nothing by filling one.
+    const size_t lines = std::min(m, n), few = m < n || Pack<T>::size > 1 ? 8 : 2;
+    if (lines == 1 || (lines < few && (m < n ? ldb : lda) <= block<T>)) return copy_lines(m, n, f, a, lda, b, ldb);
     for_tiles<T>(n, m, [=](auto at) { at.store(b, ldb, transposed(apply(f, at.mirrored().load(a, lda)))); });
 }
 
