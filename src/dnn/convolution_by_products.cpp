@@ -7,6 +7,7 @@ namespace {
 
 constexpr uint64_t strip_bytes = 1 << 21;
 constexpr unsigned few_pixels = 50, enough_pixels = 256;  // of an image, and of a product
+constexpr unsigned least_pixels = 64;  // of a strip, however many taps: each reads all filters
 
 // Some outputs of one group: rows, or columns of one row, or several small images. They are a matrix with a column for
 // each channel, what they see is one with a column for each tap. An image that is such a matrix is taken as it lies.
@@ -149,11 +150,12 @@ template <class T> void cut(Convolution<T>& c, bool plain)
     const unsigned pixels = c.plane_out();
     const uint64_t column = sizeof(T) * uint64_t(c.taps());
     const auto evenly = [](unsigned all, uint64_t most) {
-        const unsigned strips = most ? (all - 1) / most + 1 : all;
+        const unsigned strips = (all - 1) / most + 1;
         return (all - 1) / strips + 1;
     };
     const bool sums_pixels = c.direction() == backward_filter;
-    const uint64_t most = std::min<uint64_t>(strip_bytes / column, sums_pixels ? summed_by_products : ~0u);
+    const uint64_t all_digits = sums_pixels ? summed_by_products : ~0u;
+    const uint64_t most = std::clamp<uint64_t>(strip_bytes / column, least_pixels, all_digits);
     c.columns = evenly(c.width.out, most);
     c.rows = int(c.columns) < c.width.out ? 1 : evenly(c.height.out, most / c.columns);
 
