@@ -50,24 +50,34 @@ void product(const char* transa, const char* transb, int m, int n, int k, const 
 // Products of few rows or columns may add all their terms one by one. So many lose no digits yet.
 constexpr int summed_by_products = 4096;
 
+// C = op(A) op(B), however many terms.
+template <class T>
+void long_product(const char* transa, const char* transb, int m, int n, int k, const T* a, int lda, const T* b, int ldb,
+                  T* c, int ldc)
+{
+    // Columns times columns are added up in several registers, and long ones are quicker.
+    const int most = *transa == 'T' ? 8 * summed_by_products : summed_by_products;
+    const bool in_parts = k > most && std::min(m, n) < 4;
+    const Work<T> part(in_parts ? uint64_t(m) * n : 0);
+    const int some = in_parts && part ? most : k;
+    product(transa, transb, m, n, some, a, lda, b, ldb, T(0), c, ldc);
+    for (int i = some; i < k; i += some) {
+        a += some * (*transa == 'N' ? lda : 1), b += some * (*transb == 'N' ? 1 : ldb);
+        product(transa, transb, m, n, std::min(some, k - i), a, lda, b, ldb, T(0), (T*)part, m);
+        for (int j = 0; j < n; j++) {
+            for (int l = 0; l < m; l++) c[j * ldc + l] += part[j * m + l];
+        }
+    }
+}
+
 // Layers in which each output is a weighted sum of a whole image. Images, filters of one output and results are columns
 // of matrices.
 template <class T>
 void weigh(Direction direction, int images, int in, int out, T* x, int ldx, T* y, int ldy, T* w)
 {
-    if (direction == backward_data) product("N", "N", in, images, out, w, in, y, ldy, T(0), x, ldx);
-    else if (direction != backward_filter) product("T", "N", out, images, in, w, in, x, ldx, T(0), y, ldy);
-    else {
-        const bool in_parts = images > summed_by_products && std::min(in, out) < 4;
-        const Work<T> part(in_parts ? in * out : 0);
-        const int some = in_parts && part ? summed_by_products : images;
-        product("N", "T", in, out, some, x, ldx, y, ldy, T(0), w, in);
-        for (int i = some; i < images; i += some) {
-            const int more = std::min(some, images - i);
-            product("N", "T", in, out, more, x + i * ldx, ldx, y + i * ldy, ldy, T(0), (T*)part, in);
-            for (int k = 0; k < in * out; k++) w[k] += part[k];
-        }
-    }
+    if (direction == backward_data) long_product("N", "N", in, images, out, w, in, y, ldy, x, ldx);
+    else if (direction == backward_filter) long_product("N", "T", in, out, images, x, ldx, y, ldy, w, in);
+    else long_product("T", "N", out, images, in, w, in, x, ldx, y, ldy);
 }
 template <class T> void add_bias(unsigned images, int out, T* y, const T* b)
 {

@@ -157,8 +157,9 @@ TEST(SinglePrecision, LargeSumsKeepTheirDigits)
     const unsigned picture[] = {1000, 1000, 1, 1}, batch[] = {1, 200000}, one[] = {1, 1, 1, 1}, three[] = {3, 3, 1, 1};
     const int none[] = {0, 0}, padding[] = {-1, -1};
     const auto error = [](Layer<T>&& layer, unsigned result, unsigned terms) {
-        layer.set(DNN_DIFF_DST, std::vector<T>(terms, 0.1f));
-        if (result == DNN_DIFF_FILTER) layer.set(DNN_SRC, std::vector<T>(terms, 1));
+        layer.set(result == DNN_DST ? DNN_SRC : DNN_DIFF_DST, std::vector<T>(terms, 0.1f));
+        const unsigned factors = result == DNN_DIFF_FILTER ? DNN_SRC : DNN_FILTER;
+        if (result != DNN_DIFF_BIAS) layer.set(factors, std::vector<T>(terms, 1));
         const auto sums = layer.run(result);
         return std::abs(sums[sums.size() / 2] / (terms * double(0.1f)) - 1);
     };
@@ -169,6 +170,8 @@ TEST(SinglePrecision, LargeSumsKeepTheirDigits)
     EXPECT_LT(error({DNN(ConvolutionCreateBackwardBias), DNN_CONVOLUTION, 4u, picture}, DNN_DIFF_BIAS, 1000000), 1e-6);
     EXPECT_LT(error({DNN(InnerProductCreateBackwardBias), 2u, batch}, DNN_DIFF_BIAS, 200000), 3e-6);
     EXPECT_LT(error({DNN(InnerProductCreateBackwardFilter), 2u, batch, 1u}, DNN_DIFF_FILTER, 200000), 1e-4);
+    EXPECT_LT(error({DNN(InnerProductCreateBackwardData), 2u, one, 200000u}, DNN_DIFF_SRC, 200000), 1e-4);
+    EXPECT_LT(error({DNN(InnerProductCreateForward), 4u, picture, 1u}, DNN_DST, 1000000), 1e-4);
     EXPECT_LT(to_filter(one, none), 1e-4);
     EXPECT_LT(to_filter(three, padding), 1e-4);
 }
