@@ -247,7 +247,9 @@ template <class T> int Pooling<T>::run(void** resources)
     const unsigned apart = source.strides[last - 1];
     // Rows of small planes would fill no registers, and neither would one output.
     const bool short_rows = outputs == 1 || plane.shape[0].elements() <= 64;
-    const unsigned together = short_rows || (apart == 1 && channels >= 16) ? 64 : 1;
+    // Outputs whole kilobytes apart would push each other out of the cache.
+    const bool crowded = forward && outputs * sizeof(T) % 1024 == 0;
+    const unsigned together = short_rows || (apart == 1 && channels >= 16 && !crowded) ? 64 : 1;
     share<T>(channels * source.sizes[last], [&](unsigned begin, unsigned end, unsigned) {
         for (unsigned i = begin, n; i < end; i += n) {
             n = std::min({together, channels - i % channels, end - i});
