@@ -86,12 +86,14 @@ template <class T> void multiply(const TriangularSystem<T>& s, T alpha)
 
 namespace {
 
-template <class T>
+// Only the public product, and the outer level of double complex numbers, clear B for an alpha of 0. The other levels
+// leave that to whoever calls them.
+template <class T, bool tests_alpha>
 void trmm(const char* side, const char* uplo, const char* transa, const char* diag, const int* m, const int* n,
           const T* alpha, const T* a, const int* lda, T* b, const int* ldb)
 {
     if (*m <= 0 || *n <= 0) return;
-    if (*alpha == 0) return scale_matrix(*m, *n, *alpha, b, *ldb);
+    if (tests_alpha && *alpha == 0) return scale_matrix(*m, *n, *alpha, b, *ldb);
     multiply({is(side, 'L'), is(uplo, 'U'), !is(diag, 'N'), op_of_product(transa), *m, *n, a, *lda, b, *ldb}, *alpha);
 }
 
@@ -103,14 +105,14 @@ void diagonal_block(const int* m, const int* n, const T* alpha, const T* a, cons
 }
 } // namespace
 
-#define EXPORTS(l, T)                                      \
-    template void multiply(const TriangularSystem<T>&, T); \
-    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##trmm, trmm<T>)        \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##trmm_l1, trmm<T>)
+#define EXPORTS(l, T)                                                    \
+    template void multiply(const TriangularSystem<T>&, T);               \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##trmm, trmm<T, true>)                \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##trmm_l1, trmm<T, sizeof(T) == 16>)
 ZQR_SDCZ(EXPORTS)
-ZQR_EXPORT_AS(zqr_blas_r7v_strmm_l2, trmm<float>)
-ZQR_EXPORT_AS(zqr_blas_r7v_dtrmm_l2, trmm<double>)
-ZQR_EXPORT_AS(zqr_blas_r7v_ctrmm_l2, trmm<Cx<float>>)
+ZQR_EXPORT_AS(zqr_blas_r7v_strmm_l2, trmm<float, false>)
+ZQR_EXPORT_AS(zqr_blas_r7v_dtrmm_l2, trmm<double, false>)
+ZQR_EXPORT_AS(zqr_blas_r7v_ctrmm_l2, trmm<Cx<float>, false>)
 
 #define DIAGONAL_BLOCKS(l, T)                                                            \
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##trmln, diagonal_block<T, true, Op::plain>)           \

@@ -109,7 +109,7 @@ TESTS(d, double, xdtrsv)
 TESTS(c, Cx<float>, ctrsv)
 TESTS(z, Cx<double>, ztrsv)
 
-// Diagonal blocks by their own names. They take x at its first element, but a transposed upper one at its lowest address.
+// Diagonal blocks by their own names. They take x at its first element, a transposed upper one at its lowest address.
 template <class T, Routine* block> void solve_block(const void* uplo, ...)
 {
     va_list rest;
