@@ -245,11 +245,15 @@ template <class T> int Pooling<T>::run(void** resources)
 {
     const unsigned last = source.dimension - 1, outputs = destination.strides[last - 1];
     const unsigned apart = source.strides[last - 1];
-    // Rows of small planes would fill no registers, and neither would one output.
+    // Rows of small planes would fill no registers, and neither would one output; enough channels do.
     const bool short_rows = outputs == 1 || plane.shape[0].elements() <= 64;
     // Outputs whole kilobytes apart would push each other out of the cache.
     const bool crowded = forward && outputs * sizeof(T) % 1024 == 0;
-    const unsigned together = short_rows || (apart == 1 && channels >= 16 && !crowded) ? 64 : 1;
+    // For gradients of extremes planes are only cleared together: any two will do.
+    const bool cleared = !forward && algorithm <= DNN_MINIMUM;
+    const auto enough = [=, this](unsigned n) { return cleared || channels >= n; };
+    const bool side_by_side = apart == 1 && enough(16) && !crowded;
+    const unsigned together = side_by_side || (short_rows && enough(2u * extent[0].out)) ? 64 : 1;
     share<T>(channels * source.sizes[last], [&](unsigned begin, unsigned end, unsigned) {
         for (unsigned i = begin, n; i < end; i += n) {
             n = std::min({together, channels - i % channels, end - i});
@@ -268,6 +272,7 @@ template <class T> int Pooling<T>::run(void** resources)
             plane.each([=](unsigned at, unsigned, unsigned length, unsigned step, unsigned) {
                 Axis row = {length, step, 0}, others = {n, apart, 0};
                 if (n > 1 && apart < step) std::swap(row, others);
+                if (row.from == 1 && others.from == row.n) row.n *= std::exchange(others.n, 1);
                 for (T* to = x + at; others.n-- > 0; to += others.from) {
                     if (row.from == 1) std::fill_n(to, row.n, T(0));
                     else for (unsigned k = 0; k < row.n; k++) to[k * row.from] = 0;
