@@ -2,6 +2,7 @@
 #include "common/simd.h"
 #include "spblas/spsp/transposed.h"
 #include <climits>
+#include <numeric>
 
 namespace zqr::spblas {
 namespace {
@@ -92,14 +93,14 @@ void multiply_transposed(const int* conjugated, const int* rows, const int* c_ro
     if (!*info && *request == count) add_up(k, ic);
 }
 
-// f(place, p, q) for the terms a(p) b(q) in rows `first` to `last` of op(A) B: where a dense block has them, and the
-// positions of their factors
+// f(i, j, p, q) for the terms a(p) b(q) in rows `first` to `last` of op(A) B: the row among them and the column,
+// counted from 0, and the positions of the factors
 template <class F>
-void each_term(int rows, int ld, int first, int last, const int* ja, const int* ia, const int* jb, const int* ib,
-               int* next, F f)
+void each_term(int rows, int first, int last, const int* ja, const int* ia, const int* jb, const int* ib, int* next,
+               F f)
 {
     up_to_column(last, rows, ja, ia, next, [=](int i, int p) {
-        for (int q = ib[i - 1]; q < ib[i]; q++) f((jb[q - 1] - 1) * ld + ja[p - 1] - first, p, q);
+        for (int q = ib[i - 1]; q < ib[i]; q++) f(ja[p - 1] - first, jb[q - 1] - 1, p, q);
     });
     skip_to_column(last, rows, ja, ia, next);
 }
@@ -108,45 +109,48 @@ template <class T>
 void add_terms(const int* conjugated, const int* rows, const int* ld, const int* first, const int* last, const T* a,
                const int* ja, const int* ia, const T* b, const int* jb, const int* ib, T* sums, int* next)
 {
-    each_term(*rows, *ld, *first, *last, ja, ia, jb, ib, next, [=](int place, int p, int q) {
-        sums[place] += b[q - 1] * (*conjugated ? conj(a[p - 1]) : a[p - 1]);
+    each_term(*rows, *first, *last, ja, ia, jb, ib, next, [=](int i, int j, int p, int q) {
+        sums[j * *ld + i] += b[q - 1] * (*conjugated ? conj(a[p - 1]) : a[p - 1]);
     });
 }
 
 void mark_terms(const int* rows, const int* ld, const int* first, const int* last, const void*, const int* ja,
                 const int* ia, const void*, const int* jb, const int* ib, int* next, int* marks)
 {
-    each_term(*rows, *ld, *first, *last, ja, ia, jb, ib, next, [=](int place, int, int) { marks[place] = 1; });
+    each_term(*rows, *first, *last, ja, ia, jb, ib, next, [=](int i, int j, int, int) { marks[j * *ld + i] = 1; });
 }
 
 // A small C = op(A) B with sorted rows and without zeros, summed up as a whole: to transpose a tall A takes longer.
 // Answers 0, -1 without memory, or the row after the one for which C has no room.
-template <class T>
-int multiply_small(const int* conjugated, int m, int k, int n, bool only_count, const T* a, const int* ja,
-                   const int* ia, const T* b, const int* jb, const int* ib, T* c, int* jc, int* ic, int room)
+// Inlined, it made the other way a third slower.
+template <class T> [[gnu::noinline]]
+int multiply_small(bool conjugated, int m, int k, int n, bool only_count, const T* a, const int* ja, const int* ia,
+                   const T* b, const int* jb, const int* ib, T* c, int* jc, int* ic, int room)
 {
-    const int one = 1, size = k * n;
+    const int size = k * n;
     const Work<int> next(m), marks(only_count ? size : 0);
     const Work<T> sums(only_count ? 0 : size);
     if (!next || !marks || !sums) return -1;
     std::copy_n(ia, m, +next);
+    ic[0] = 1;
     if (only_count) {
         std::fill_n(+marks, size, 0);
-        mark_terms(&m, &k, &one, &k, a, ja, ia, b, jb, ib, next, marks);
-    } else {
-        std::fill_n(+sums, size, T(0));
-        add_terms<T>(conjugated, &m, &k, &one, &k, a, ja, ia, b, jb, ib, sums, next);
+        each_term(m, 1, k, ja, ia, jb, ib, next, [=, marks = +marks](int i, int j, int, int) { marks[i * n + j] = 1; });
+        for (int i = 0; i < k; i++) ic[i + 1] = std::accumulate(marks + i * n, marks + (i + 1) * n, ic[i]);
+        return 0;
     }
+    std::fill_n(+sums, size, T(0));
+    each_term(m, 1, k, ja, ia, jb, ib, next, [=, sums = +sums](int i, int j, int p, int q) {
+        sums[i * n + j] += b[q - 1] * (conjugated ? conj(a[p - 1]) : a[p - 1]);
+    });
     int end = 0;
-    ic[0] = 1;
     for (int i = 0; i < k; i++) {
-        for (int at = i, j = 1; j <= n; j++, at += k) {
-            if (only_count) end += marks[at];
-            else if (!(sums[at] == 0)) {
-                if (end >= room) return i + 2;
-                c[end] = sums[at];
-                jc[end++] = j;
-            }
+        for (int j = 0; j < n; j++) {
+            const T& sum = sums[i * n + j];
+            if (sum == 0) continue;
+            if (end >= room) return i + 2;
+            c[end] = sum;
+            jc[end++] = j + 1;
         }
         ic[i + 1] = end + 1;
     }
@@ -162,8 +166,9 @@ void multiply_sorted(const int* conjugated, const int* rows, const int* c_rows, 
     const bool only_count = *request == count;
     const int n = *columns, room = *request == at_once ? nzmax ? *nzmax : 0 : INT_MAX;
     const uint64_t size = uint64_t(*c_rows) * n;
-    if (size <= 1 << 14 && size / 4 < uint64_t(ia[*rows])) {
-        *info = multiply_small(conjugated, *rows, *c_rows, n, only_count, a, ja, ia, b, jb, ib, c, jc, ic, room);
+    // The small way looks at every place of C: with few terms that takes longer.
+    if (size <= 1 << 14 && size / (sizeof(T) > 8 ? 16 : 32) < uint64_t(ia[*rows])) {
+        *info = multiply_small(*conjugated, *rows, *c_rows, n, only_count, a, ja, ia, b, jb, ib, c, jc, ic, room);
         return;
     }
     // The sums of a row, the last row that had each column, and a list of columns
