@@ -103,7 +103,7 @@ enum {
     DFTI_MEMORY_ERROR = 1,
     DFTI_INVALID_CONFIGURATION = 2,       /* not committed; on creation, a length, rank or kind that does not exist */
     DFTI_INCONSISTENT_CONFIGURATION = 3,  /* a value that its parameter does not take, a null pointer, results in one
-                                             place, reals with parts in two arrays, or in place strides of reals that
+                                             place, spectra of reals in two arrays, or in place strides of reals that
                                              are not twice those of the complex numbers */
     DFTI_MULTITHREADED_ERROR = 4,
     DFTI_BAD_DESCRIPTOR = 5,              /* null */

@@ -139,14 +139,14 @@ int static_dt_commit(DftNode* node)
     return status;
 }
 
-// Several results in one place would leave the last, and spectra of reals have no arrays for their parts.
+// Several results in one place would leave the last, and complex spectra of reals have no arrays for their parts.
 static bool is_inconsistent(const DftNode* node)
 {
     const Dimension& batch = node->batch[0];
-    const bool real = node->forward_domain == DFTI_REAL, in_place = node->placement == DFTI_INPLACE,
-               two_sides = real && node->conjugate_even_storage == DFTI_COMPLEX_COMPLEX;
+    const bool in_place = node->placement == DFTI_INPLACE,
+               two_sides = node->forward_domain == DFTI_REAL && node->conjugate_even_storage == DFTI_COMPLEX_COMPLEX;
     const bool in_one_place = (in_place && !batch.in_stride) || ((!in_place || two_sides) && !batch.out_stride);
-    return (batch.length > 1 && in_one_place) || (real && node->complex_storage == DFTI_REAL_REAL);
+    return (batch.length > 1 && in_one_place) || (two_sides && node->complex_storage == DFTI_REAL_REAL);
 }
 
 int static_dfti_commit(DftNode* node)
