@@ -30,7 +30,7 @@ extern "C" {
    other values on the sides, set ipar[0] = 9, fill f, commit and solve. For other lengths, numbers of intervals,
    letters or q free the problem and begin with init. An axis wants 2 intervals or more, a periodic one 4.
    With N or P on all sides and q = 0 there are many solutions: you get the one whose mean over all nodes is 0, and the
-   status 1.
+   status 1. A tiny q is no way around that: the mean is then the rounding of f, divided by q.
    par: 5 nx / 2 + ny + 15 reals in the plane, 5 (nx + ny) / 2 + 15 in a box.
 
    With uneven steps along x, which commit takes last, y and z are transformed: their handles come as z, y, and par has

@@ -1,6 +1,7 @@
 #include "pde/driver.h"
 #include "common/simd.h"
 #include "pde/report.h"
+#include "pde/spectrum.h"
 #include "pde/task.h"
 #include <algorithm>
 #include <initializer_list>
@@ -34,6 +35,8 @@ struct Stage {
     int failure;  // the code to report
 };
 
+// Problems without ends on all axes are degenerate if their first mode is 0. The eigenvalues that the systems will take
+// tell that, and not q, which may have changed since the commit.
 bool without_ends(int pair) { return pair == nn || pair == pp; }
 
 template <class T> Task task(T* f, T* par, int* ipar, int nx, int ny, int nz = 0)
@@ -104,7 +107,8 @@ void solve_plane(const int* nx, const int* ny, const int*, T* par, int* ipar, T*
     alignas(64) Task t = task(f, par, ipar, *nx, *ny);
     t.modes.as<T>() = modes;
     t.transform = *handle;
-    t.degenerate = without_ends(x) && without_ends(y) && par[Q] == 0;
+    const double h = par[1];
+    t.degenerate = without_ends(x) && without_ends(y) && restored(modes[0], 2, 0, par[Q] * (h * h)) == 0;
     run<T>(t, {{version(S::ft_2d, x), 25}, {version(S::lu_2d, y), 26}, {version(S::inv_ft_2d, x), 25}}, stat);
 }
 
@@ -120,7 +124,9 @@ void solve_box(const int* nx, const int* ny, const int* nz, const int*, T* par, 
     t.box_transforms[0] = *x_handle;
     t.box_transforms[1] = *y_handle;
     t.compact = sizeof(T) == 4 && ipar[COMPACT];
-    t.degenerate = without_ends(x) && without_ends(y) && without_ends(z) && par[Q] == 0;
+    const double h = par[2];
+    t.degenerate = without_ends(x) && without_ends(y) && without_ends(z) &&
+                   restored(x_modes[0], 1, 0, par[Q] * (h * h)) + restored(y_modes[0], 1, 0, 0) == 0;
     run<T>(t, {{version(S::ft_3d_x, x), 31}, {version(S::ft_3d_y, y), 31}, {version(S::lu_3d, z), 26},
                {version(S::inv_ft_3d_y, y), 31}, {version(S::inv_ft_3d_x, x), 31}}, stat);
 }
@@ -136,7 +142,7 @@ void solve_uneven_box(const int* nx, const int* ny, const int* nz, const int*, f
     t.box_transforms[0] = *z_handle;
     t.box_transforms[1] = *y_handle;
     t.compact = ipar[COMPACT] != 0;
-    t.degenerate = without_ends(x) && without_ends(y) && without_ends(z) && par[Q] == 0;
+    t.degenerate = without_ends(x) && without_ends(y) && without_ends(z) && par[Q] + z_modes[0] + y_modes[0] == 0;
     run<float>(t, {{version(S::ft_3d_y, y), 31}, {version(S::ft_3d_z, z), 31}, {version(S::lu_nonuniform_3d, x), 26},
                    {version(S::inv_ft_3d_z, z), 31}, {version(S::inv_ft_3d_y, y), 31}}, stat);
 }

@@ -20,4 +20,11 @@ inline double eigenvalue(Angles angles, int n, int i, double factor)
     return s * s;
 }
 
+// In the plane and in even boxes, eigenvalues are stored with `above` more and have lost digits. This gives them back,
+// unless a caller has put others there: `exact`, counted in steps of the last axis, and q.
+template <class T> double restored(T stored, double above, double exact, double q)
+{
+    return stored == T(exact + (above + q)) ? exact + q : stored - above;
+}
+
 } // namespace zqr::pde

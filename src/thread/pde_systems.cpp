@@ -188,17 +188,13 @@ template <class T> void close(T* f, int nodes, int64_t step, int64_t width, int 
     else if (unknowns(pair, 1).last < 1) std::fill_n(end, width, T(0));
 }
 
-// The eigenvalues of a transformed axis, counted in steps of the last one. In the task they stand with `above` more and
-// have lost digits: they are worked out again, unless a caller has put others there.
-template <class T> void find_modes(Task& t, int axis, int last, const T* rounded, double above, double* found)
+template <class T> void find_modes(Task& t, int axis, int last, const T* stored, double above, double* found)
 {
     const T* const par = t.par.as<T>();
     const int pair = pde::pair(t.ipar, axis), n = intervals(t, axis), first = t.compact && pair == dd;
     const double unit = par[last], q = axis == 0 ? par[Q] * (unit * unit) : 0;
-    for (int i = 0; i <= places(t, axis).last; i++) {
-        const double exact = eigenvalue(angles(pair), n, i + first, 2 * unit / par[axis]);
-        found[i] = rounded[i] == T(exact + (above + q)) ? exact + q : rounded[i] - above;
-    }
+    for (int i = 0; i <= places(t, axis).last; i++)
+        found[i] = restored(stored[i], above, eigenvalue(angles(pair), n, i + first, 2 * unit / par[axis]), q);
 }
 
 // Along the last axis

@@ -293,6 +293,35 @@ TEST(Boxes, TakeNewRightHandSides)
         }
 }
 
+// Whether there are many solutions is a question of the q that is solved with: that of the commit, but with uneven
+// steps that of the solve.
+template <class T> void change_q(int rank, const char* sides, bool uneven, double tolerance)
+{
+    for (T q : {0., 0.5}) {
+        Problem<T> p(rank, size, sides, q, uneven);
+        p.init();
+        std::vector<T> x = p.f;
+        if (uneven) p.par[3] = T(0.5) - q;
+        ASSERT_EQ(p.commit(x), 0);
+        p.par[3] = uneven ? q : T(0.5) - q;
+        EXPECT_EQ(p.solve(x), p.singular()) << sides << q;
+        EXPECT_LT(p.error(x), tolerance) << sides << q;
+        p.free();
+    }
+}
+TEST(Boxes, AreSolvedWhenTheCoefficientChanges)
+{
+    for (const char* sides : {"NNNN", "PPNN", "NNPP"}) {
+        change_q<double>(2, sides, false, 1e-11);
+        change_q<float>(2, sides, false, 1e-4);
+    }
+    for (const char* sides : {"NNNNNN", "PPNNPP"}) {
+        change_q<double>(3, sides, false, 1e-11);
+        change_q<float>(3, sides, false, 1e-4);
+        change_q<float>(3, sides, true, 1e-4);
+    }
+}
+
 TEST(Boxes, ReportThatMemoryIsRefused)
 {
     for (const char* sides : {"DDNNPP", "NDPPPP"}) {
