@@ -1,5 +1,5 @@
 // Convolution as its definition says, tap by tap of the smaller operand. Direct tasks give the same results to the last
-// bit whatever the machine: they add their products in a stated order, and only independent outputs stand side by side.
+// bit whatever the machine: they add their products in a fixed order, and only independent outputs stand side by side.
 #include "common/memory.h"
 #include "conv/operands.h"
 #include "conv/sums.h"
@@ -9,7 +9,7 @@
 namespace zqr::conv {
 namespace {
 
-constexpr int together = 4;  // outputs that first add the taps that they share, in the stated order
+constexpr int together = 4;  // outputs that first add the taps that they share, in the fixed order
 constexpr int sorted_rows = 32;  // rows of outputs for which the signal is sorted at a time: it stays in the cache
 
 uint64_t room(bool wanted, double count) { return wanted ? uint64_t(std::min(count, 0x1p62)) : 0; }
@@ -42,7 +42,7 @@ template <class E> struct Correlation {
         const int from = std::min<int64_t>(z.shape[d], lag < 0 ? (step - 1 - lag) / step : 0);
         return {from, last < 0 ? from : int(std::clamp<int64_t>(last / step + 1, from, z.shape[d]))};
     }
-    // Of these the ones whose neighbours in the stated order are among them too
+    // Of these the ones whose neighbours in the fixed order are among them too
     Range inner_blocks(int d) const
     {
         const auto [from, end] = inner(d);

@@ -10,10 +10,10 @@
 
 namespace zqr::pde {
 
-// Between n numbers at the angles (2j + 1) pi / 2n and n waves:
-//     to waves     2 sum over j of f(j) cos((2j + 1) k pi / 2n)        leave_halves, forward, reach_waves
-//     to numbers   f(0) + 2 sum over k > 0 of the same with f(k)       leave_waves, backward, reach_halves
-// Sines are cosines of numbers with changing signs, counted from the last wave.
+// Between n numbers halfway, at j + 1/2, and n at the nodes k:
+//     to nodes     2 sum over j of f(j) cos((2j + 1) k pi / 2n)        leave_halves, forward, reach_nodes
+//     to halves    f(0) + 2 sum over k > 0 of the same with f(k)       leave_nodes, backward, reach_halves
+// Sines are cosines of numbers with changing signs, counted from the last node.
 template <class T, bool of_sine = false> struct Staggered {
     const int n;
     const T* const tables;
@@ -50,7 +50,7 @@ template <class T, bool of_sine = false> struct Staggered {
         if (odd) f[n - 1] = factor * x[m];
     }
 
-    void reach_waves(const T* x, T* f, T factor) const
+    void reach_nodes(const T* x, T* f, T factor) const
     {
         const T twice = 2 * factor;
         f[place(0)] = twice * x[0];
@@ -61,7 +61,7 @@ template <class T, bool of_sine = false> struct Staggered {
         });
         if (!odd) f[place(m)] = std::numbers::sqrt2_v<T> * factor * x[1];
     }
-    void leave_waves(const T* f, T* x) const
+    void leave_nodes(const T* f, T* x) const
     {
         x[0] = f[place(0)];
         turns([=, this](int k, T c, T s) {

@@ -61,7 +61,8 @@ template <class T> void fill_tables(int type, int n, T* table)
 // ---- Kernels
 
 // One unscaled transform of f. The spectrum of the Fourier transform is R(0), then, if n is even, R(n/2), then pairs
-// R(k), I(k). The sums over it run in the stated direction. A kernel answers whether it came to its end.
+// R(k), I(k). The direction of the sums over it is fixed: it decides on the last bits. A kernel answers whether it came
+// to its end.
 template <class T> struct Kernel {
     T* const f;
     Handle* const handle;
@@ -125,25 +126,25 @@ template <class T> struct Kernel {
     }
 
     // Through work memory
-    template <class Waves, auto leave, auto compute, auto reach> bool staggered()
+    template <class Numbers, auto leave, auto compute, auto reach> bool staggered()
     {
         const Work<T, 16384> x(n);
-        const Waves waves{n, table};
+        const Numbers numbers{n, table};
         if (!x) return done(DFTI_MEMORY_ERROR);
-        (waves.*leave)(f, x);
+        (numbers.*leave)(f, x);
         if (!done(compute(*handle, +x))) return false;
-        (waves.*reach)(x, f, 1);
+        (numbers.*reach)(x, f, 1);
         return true;
     }
-    template <bool of_sine> bool to_waves()
+    template <bool of_sine> bool to_nodes()
     {
         using S = Staggered<T, of_sine>;
-        return staggered<S, &S::leave_halves, DftiComputeForward, &S::reach_waves>();
+        return staggered<S, &S::leave_halves, DftiComputeForward, &S::reach_nodes>();
     }
     template <bool of_sine> bool to_halves()
     {
         using S = Staggered<T, of_sine>;
-        return staggered<S, &S::leave_waves, DftiComputeBackward, &S::reach_halves>();
+        return staggered<S, &S::leave_nodes, DftiComputeBackward, &S::reach_halves>();
     }
     template <bool of_sine> bool twice()
     {
@@ -151,9 +152,9 @@ template <class T> struct Kernel {
         return staggered<S, &S::leave, DftiComputeForward, &S::reach>();
     }
     bool scos_f() { return to_halves<false>(); }
-    bool scos_b() { return to_waves<false>(); }
+    bool scos_b() { return to_nodes<false>(); }
     bool ssin_f() { return to_halves<true>(); }
-    bool ssin_b() { return to_waves<true>(); }
+    bool ssin_b() { return to_nodes<true>(); }
     bool scos2() { return twice<false>(); }
     bool ssin2() { return twice<true>(); }
 };

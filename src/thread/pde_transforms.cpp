@@ -129,7 +129,7 @@ template <class T> struct FromModes {
 template <class T, bool forward> struct Mixed {
     const int pair, n;
     const Handle plan;
-    const Staggered<T> waves;
+    const Staggered<T> staggered;
     const Work<T> work{uint64_t(n)};
 
     // What is known on a side stands beside it in the right-hand side, and may be far larger than the rest. Slow modes
@@ -141,7 +141,7 @@ template <class T, bool forward> struct Mixed {
     }
     void add_wave(T* x, T size) const
     {
-        const T* const sines = waves.tables + n;  // of (2k + 1) pi / 2n; the other half mirrors them
+        const T* const sines = staggered.tables + n;  // of (2k + 1) pi / 2n; the other half mirrors them
         const auto sign = [=](int k) { return k % 2 ? -size : size; };
         for (int k = 0; k < n / 2; k++) x[k] += sign(k) * sines[k];
         if (n % 2) x[n / 2] += sign(n / 2);
@@ -153,14 +153,14 @@ template <class T, bool forward> struct Mixed {
             if (pair == dn) std::reverse(x, x + n + 1);
             x[0] *= 2;
             const T known = leave_out(x + n - 1);
-            waves.leave_waves(x, work);
+            staggered.leave_nodes(x, work);
             if (DftiComputeBackward(plan, +work)) return false;
-            waves.reach_halves(work, x, T(1) / n);
+            staggered.reach_halves(work, x, T(1) / n);
             if (known) add_wave(x, 2 * known / n);
         } else {
-            waves.leave_halves(x, work);
+            staggered.leave_halves(x, work);
             if (DftiComputeForward(plan, +work)) return false;
-            waves.reach_waves(work, x, T(0.5));
+            staggered.reach_nodes(work, x, T(0.5));
         }
         x[n] = 0;
         if (!forward && pair == dn) std::reverse(x, x + n + 1);
