@@ -55,14 +55,16 @@ template <class T> void correlate(const Taps<T>& w, const T* x, int pitch, const
         const T* const from = x + k * pitch + l;
         T* const to = w.first + k * w.row_step + l * w.column_step;
         const auto some = [&]<int columns>(std::integral_constant<int, columns>) {
+            double total[columns] = {};
             for (int i = 0; i < n; i += summed_at_once) {
                 Pack<T> sum[columns] = {};
                 sweep<T>(std::min<int>(summed_at_once, n - i), 0, [&](auto at) ZQR_LAMBDA {
                     const Pack<T> factor = at.load(y + i);
                     unroll<columns>([&](auto c) { sum[c] += at.load(from + i + c) * factor; });
                 }, sum);
-                unroll<columns>([&](auto c) { to[c * w.column_step] += sum[c].first(); });
+                unroll<columns>([&](auto c) { total[c] += sum[c].first(); });
             }
+            unroll<columns>([&](auto c) { to[c * w.column_step] += total[c]; });
             l += columns;
         };
         const int left = w.columns - l;

@@ -173,7 +173,7 @@ TEST(SinglePrecision, LargeSumsKeepTheirDigits)
     EXPECT_LT(error({DNN(InnerProductCreateBackwardData), 2u, one, 200000u}, DNN_DIFF_SRC, 200000), 1e-4);
     EXPECT_LT(error({DNN(InnerProductCreateForward), 4u, picture, 1u}, DNN_DST, 1000000), 1e-4);
     EXPECT_LT(to_filter(one, none), 1e-4);
-    EXPECT_LT(to_filter(three, padding), 1e-4);
+    EXPECT_LT(to_filter(three, padding), 1e-6);
 }
 
 } // namespace
