@@ -43,7 +43,9 @@ int create(DnnPrimitive** out, Direction direction, unsigned groups, const unsig
     c->width = width, c->height = height;
     // Where images are one pixel wide, their columns are rows, and long rows are quick.
     if (width.in == 1 && width.out == 1 && width.filter == 1 && !width.first) std::swap(c->width, c->height);
-    if (use_products(c)) use_definition(c);
+    for (const auto use : {use_batches<T>, use_planes<T>, use_products<T>, use_definition<T>}) {
+        if (!use(c)) break;
+    }
     *out = c;
     return DNN_SUCCESS;
 }

@@ -1,4 +1,4 @@
-// A convolution primitive, and the two ways to compute one.
+// A convolution primitive, and the ways to compute one.
 #pragma once
 
 #include "dnn/weights.h"
@@ -58,12 +58,11 @@ template <class T> int release(DnnPrimitive* p)
     return DNN_SUCCESS;
 }
 
-// Both bind `compute`. The first refuses gradients of biases, and what it finds no memory for.
-template <class T> int use_products(Convolution<T>*);
-template <class T> int use_definition(Convolution<T>*);
-
-// What the products leave to others: windows as large as the image, and groups of one channel. Others are refused.
+// These bind `compute`, or refuse; the first that takes a primitive computes it. Batches are for windows as large as the
+// image, planes for groups of one channel, the definition for gradients of biases and where memory is short.
 template <class T> int use_batches(Convolution<T>*);
 template <class T> int use_planes(Convolution<T>*);
+template <class T> int use_products(Convolution<T>*);
+template <class T> int use_definition(Convolution<T>*);
 
 } // namespace zqr::dnn

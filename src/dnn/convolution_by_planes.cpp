@@ -177,7 +177,7 @@ template <class T> int to_filter(Convolution<T>* p, T* x, T* dy, T* dw, T*)
 template <class T> int use_planes(Convolution<T>* c)
 {
     const Direction direction = c->direction();
-    if (c->inputs != 1 || c->outputs != 1 || c->taps() < 2) return DNN_NOT_IMPLEMENTED;
+    if (c->inputs != 1 || c->outputs != 1 || c->taps() < 2 || !c->plane_out()) return DNN_NOT_IMPLEMENTED;
     c->threads = threads<T>().count();
     // Threads can't share the gradient of a filter here.
     if (direction == backward_filter && c->groups < c->threads && c->images > 1) return DNN_NOT_IMPLEMENTED;
