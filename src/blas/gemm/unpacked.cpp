@@ -32,13 +32,14 @@ template <class TA, class T> ZQR_INLINE Pack<T> times(Pack<T> a, Pack<T> b)
 // Packs of the scalars and signs that a loop uses, so that none is put together again in every turn.
 template <class T> struct Scalars {
     Pack<T> alpha, beta;
-    bool read;  // C
+    bool read;   // C
+    bool scale;  // it: a complex 1 times an infinite number is none
 
     // C = beta C + alpha s, where C is not read if beta is zero.
     template <class Place> ZQR_INLINE void finish(Place at, T* c, Pack<T> s) const
     {
         Pack<T> r = s * alpha;
-        if (read) r = at.load(c) * beta + r;
+        if (read) r = (scale ? at.load(c) * beta : at.load(c)) + r;
         at.store(c, r);
     }
 };
@@ -66,7 +67,10 @@ template <class TA, class T> struct Product {
     int ldc;
     bool alpha_to_a = false;  // instead of B
 
-    ZQR_INLINE Scalars<T> scalars() const { return {all(alpha), all(beta), !(beta == 0)}; }
+    ZQR_INLINE Scalars<T> scalars() const
+    {
+        return {all(alpha), all(beta), !(beta == 0), !(is_complex<T> && beta == 1)};
+    }
 
     // ---- Rows in the lanes
 

@@ -87,10 +87,12 @@ template <class T> void check(const char* name, Call* routine, Kind kind, bool h
         EXPECT_TRUE(v.c == want) << name << ": no product, k " << k;
     }
 
-    Update<T> w{kind, hermitian, 'U', 'T', 'N', 20, 10};
-    w.beta = 1, w.c(0, 1) = T(INFINITY);
-    w.call(routine);
-    if constexpr (is_complex<T>) EXPECT_TRUE(std::isfinite(w.c(0, 1).im)) << name << ": 1 times infinity";
+    for (int column : {1, 39}) {
+        Update<T> w{kind, hermitian, 'U', 'T', 'N', 40, 10};
+        w.beta = 1, w.c(0, column) = T(INFINITY);
+        w.call(routine);
+        if constexpr (is_complex<T>) EXPECT_TRUE(std::isfinite(w.c(0, column).im)) << name << ": 1 times infinity";
+    }
 }
 } // namespace
 
