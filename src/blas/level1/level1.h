@@ -37,6 +37,7 @@ ZQR_INLINE void each(int n, int incx, const T* y, int incy, Step step)
 #pragma GCC unroll 4
         for (; n - k >= size; k += size) step(At<T, true>{k}, At<T, true>{k});
     }
+#pragma GCC unroll 4
     for (; k < n; k++) step(At<T, false>{k * incx}, At<T, false>{k * incy});
 }
 template <class T, class Step> ZQR_INLINE void each(int n, const T* x, int incx, Step step)

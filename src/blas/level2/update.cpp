@@ -1,57 +1,91 @@
 // Rank-1 and rank-2 updates.
 #include "blas/level2/product.h"
+#include <array>
 #include <cmath>
 
 namespace zqr::blas {
 namespace {
 
-// Calls step(at) for the rows of some columns; the next ones lie `next` after them. Short columns have their own loop:
-// there even the question whether to fetch costs much.
-template <class T, int n, class Step> ZQR_INLINE void each_row(int rows, T* const (&a)[n], int next, Step step)
+// One vector for updates of rank 1, two for those of rank 2; one number of each.
+template <class T, size_t rank> using Vectors = std::array<const T*, rank>;
+template <class T, size_t rank> using Numbers = std::array<Pack<T>, rank>;
+
+// Whether two terms are added to each other or one by one to A is part of each routine's rounding.
+enum class Terms { joined, one_by_one };
+
+// a + x t, or a + x t + y u
+template <class T, size_t rank>
+ZQR_INLINE Pack<T> add(Pack<T> a, const Numbers<T, rank>& x, const Numbers<T, rank>& t, Terms terms)
 {
+    if constexpr (rank == 1) return a + x[0] * t[0];
+    else if (terms == Terms::joined) return (x[0] * t[0] + x[1] * t[1]) + a;
+    else return (a + x[0] * t[0]) + x[1] * t[1];
+}
+
+// The same for rows `from` to `to` - 1 of some columns, each with factors of its own. `next` leads to the columns after
+// them.
+template <class T, size_t rank, int columns>
+ZQR_INLINE void add(int from, int to, T* const (&column)[columns], int next, Vectors<T, rank> x,
+    const Numbers<T, rank> (&t)[columns], Terms terms = Terms::joined)
+{
+    const int rows = to - from;
+    T* a[columns];
+    for (int k = 0; k < columns; k++) a[k] = column[k] + from;
+    for (const T*& vector : x) vector += from;
+    const auto step = [&](auto at) ZQR_LAMBDA {
+        Numbers<T, rank> xi;
+        for (size_t v = 0; v < rank; v++) xi[v] = at.load(x[v]);
+        for (int k = 0; k < columns; k++) at.store(a[k], add<T, rank>(at.load(a[k]), xi, t[k], terms));
+    };
+    // Short columns have their own loop: there even the question whether to fetch costs much.
     if (rows < long_column / (int)sizeof(T)) return sweep<T>(rows, 0, step);
-    sweep<T>(rows, 0, [&](auto at) {
+    sweep<T>(rows, 0, [&](auto at) ZQR_LAMBDA {
         fetch_ahead(at, rows, a, next);
         step(at);
     });
 }
 
-// a += x t for each of some columns with its own t
-template <int columns, class T>
-void update_columns(int rows, T* const* column, int next, const T* x, int incx, const Pack<T>* factor)
+// Calls update(from, to, copy) for some rows at a time; row i of vector v is copy[v][i]. Every column reads the vectors
+// again, so those with increments are copied side by side.
+template <class T, size_t rank, class Update>
+__attribute__((noinline)) void with_copies(int rows, const Vectors<T, rank>& x, const std::array<int, rank>& inc,
+    Update update)
 {
-    T* a[columns];
-    Pack<T> t[columns];
-    for (int k = 0; k < columns; k++) a[k] = column[k], t[k] = factor[k];
-    each_row(rows, a, next, [&](auto at) {
-        const Pack<T> xi = load(at, x, incx);
-        for (int k = 0; k < columns; k++) at.store(a[k], at.load(a[k]) + xi * t[k]);
-    });
-}
-
-// Whether two terms are added to each other or one by one to A is part of each routine's rounding.
-enum class Terms { joined, one_by_one };
-
-// a += x t + y u
-template <class T>
-void update_column(int rows, T* column, int next, const T* x, int incx, Pack<T> t, const T* y, int incy, Pack<T> u,
-    Terms terms)
-{
-    T* const a[] = {column};
-    if (terms == Terms::joined) {
-        each_row(rows, a, next, [&](auto at) {
-            at.store(a[0], (keep(load(at, x, incx)) * t + keep(load(at, y, incy)) * u) + at.load(a[0]));
-        });
-    } else {
-        each_row(rows, a, next, [&](auto at) {
-            at.store(a[0], (at.load(a[0]) + keep(load(at, x, incx)) * t) + keep(load(at, y, incy)) * u);
-        });
+    constexpr int most = 16384 / sizeof(T);
+    alignas(16) T copies[rank][most];
+    for (int from = 0, to; from < rows; from = to) {
+        to = std::min(rows, from + most);
+        Vectors<T, rank> copy;
+        for (size_t v = 0; v < rank; v++) {
+            copy[v] = copies[v] - from;
+            for (int i = from; i < to; i++) store1(copies[v] + (i - from), load1(x[v] + i * inc[v]));
+        }
+        update(from, to, copy);
     }
 }
 
 // ---- General matrices
 
-// A += alpha x y^T, or y^H
+// A += alpha x y^T, or y^H, in rows `from` to `to` - 1
+template <class T, bool conjugate>
+void ger_rows(int from, int to, const T* x, int n, const T* y, int incy, Pack<T> alpha, bool skips_zero, T* a, int lda)
+{
+    const auto t = [&](int j) ZQR_LAMBDA -> Numbers<T, 1> { return {conj(all(y[j * incy]), conjugate) * alpha}; };
+    const auto takes_part = [&](int j) ZQR_LAMBDA {
+        return !(y[j * incy] == 0) && !(skips_zero && t(j)[0].first() == 0);
+    };
+    for (int j = 0; j < n;) {
+        T* const c = a + j * lda;
+        if (n - j >= 4 && takes_part(j) && takes_part(j + 1) && takes_part(j + 2) && takes_part(j + 3)) {
+            T* const four[] = {c, c + lda, c + 2 * lda, c + 3 * lda};
+            add<T, 1>(from, to, four, 4 * lda, {x}, {t(j), t(j + 1), t(j + 2), t(j + 3)});
+            j += 4;
+        } else {
+            if (takes_part(j)) add<T, 1>(from, to, {c}, lda, {x}, {t(j)});
+            j++;
+        }
+    }
+}
 template <class T, bool conjugate>
 void ger(const int* rows, const int* columns, const T* factor, const T* x, const int* incx, const T* y,
     const int* incy, T* a, const int* lda)
@@ -60,22 +94,12 @@ void ger(const int* rows, const int* columns, const T* factor, const T* x, const
     if (m < 1 || n < 1) return;
     const Pack<T> alpha = all(*factor);
     if (alpha.first() == 0) return;
-    x = start(x, m, ix);
-    y = start(y, n, iy);
-    // Four columns share a pass, whichever take part.
-    T* column[4];
-    Pack<T> factors[4];
-    int waiting = 0;
-    for (int j = 0; j < n; j++) {
-        if (y[j * iy] == 0) continue;
-        const Pack<T> t = conj(all(y[j * iy]), conjugate) * alpha;
+    x = start(x, m, ix), y = start(y, n, iy);
+    if (ix == 1) return ger_rows<T, conjugate>(0, m, x, n, y, iy, alpha, true, a, ld);
+    with_copies<T, 1>(m, {x}, {ix}, [&](int from, int to, const Vectors<T, 1>& copy) {
         // Only a factor that underflows in the strided complex update lets an infinite x through.
-        if (t.first() == 0 && (!is_complex<T> || ix == 1)) continue;
-        column[waiting] = a + j * ld;
-        factors[waiting++] = t;
-        if (waiting == 4) update_columns<4>(m, column, 4 * ld, x, ix, factors), waiting = 0;
-    }
-    for (int k = 0; k < waiting; k++) update_columns<1>(m, column + k, ld, x, ix, factors + k);
+        ger_rows<T, conjugate>(from, to, copy[0], n, y, iy, alpha, !is_complex<T>, a, ld);
+    });
 }
 
 // y += alpha x, in extended precision until y is stored.
@@ -89,17 +113,7 @@ template <class T> void gerin(const int* count, const T* factor, const T* x, con
     for (int i = 0; i < n; i++) y[i * iy] = (T)(x[i * ix] * alpha + y[i * iy]);
 }
 
-// ---- Triangles: `outside` counts the rows that the columns have above (upper) or below their square.
-
-struct Triangle {
-    bool upper;
-    int n, outside;
-
-    // The diagonal's row in column j, and the other rows from .. to - 1.
-    int diagonal(int j) const { return upper ? outside + j : j; }
-    int from(int j) const { return upper ? 0 : j + 1; }
-    int to(int j) const { return upper ? outside + j : n + outside; }
-};
+// ---- Triangles
 
 // A Hermitian diagonal is real.
 template <class T> ZQR_INLINE T diagonal(T a) { return a; }
@@ -112,74 +126,100 @@ template <class T> ZQR_INLINE Pack<T> mirror(Real<T> r)
     else return all(r);
 }
 
-// A += alpha x x^H
-template <class T, class Column>
-void rank_one(const Triangle& part, Real<T> alpha, const T* x, int incx, Column column)
-{
-    x = start(x, part.n + part.outside, incx);
-    const Pack<T> factor = mirror<T>(alpha);
-    for (int j = 0; j < part.n; j++) {
-        const int d = part.diagonal(j), from = part.from(j);
-        T* a = column(j);
-        if (x[d * incx] == 0) {
-            a[d] = diagonal(a[d]);
-            continue;
-        }
-        const Pack<T> xj = all(x[d * incx]), t = {xj.v * factor.v};
-        a[d] = diagonal((load1(a + d) + xj * t).first());
-        if (is_complex<T> && incx == 1 && t.first() == 0) continue;
-        a += from;
-        update_columns<1>(part.to(j) - from, &a, column(j + 1) - column(j), x + from * incx, incx, &t);
-    }
-}
+// A += alpha x x^H, or alpha x y^H + conj(alpha) y x^H, in some columns of a triangle. Two columns share a pass over
+// the rows that both have: all but one, in which one of them has its diagonal.
+template <class T, size_t rank> struct Update {
+    bool upper;
+    int n, outside;  // the columns, and the rows that they have above (upper) or below their square
+    T* a;
+    int lda;  // 0 if packed
+    Pack<T> alpha;
+    Vectors<T, rank> x;
+    std::array<int, rank> inc;
+    Terms in_pairs = Terms::joined, alone = Terms::joined;
 
-// A += alpha x y^H + conj(alpha) y x^H. `in_pairs` is for real numbers.
-template <class T, class Column>
-void rank_two(const Triangle& part, T alpha, const T* x, int incx, const T* y, int incy, Column column, bool in_pairs)
-{
-    x = start(x, part.n + part.outside, incx);
-    y = start(y, part.n + part.outside, incy);
-    const Pack<T> factor = all(alpha), conjugate = mirror<T>(1);
-    const auto active = [&](int j) {
-        const int d = part.diagonal(j);
-        return !(x[d * incx] == 0 && y[d * incy] == 0);
-    };
-    using enum Terms;
-    const auto update = [&](int j, Terms terms, Terms on_diagonal) {
-        const int d = part.diagonal(j), from = part.from(j);
-        T* a = column(j);
-        if (!active(j)) {
-            a[d] = diagonal(a[d]);
-            return;
+    // From row 0 of column j to that of the next one
+    ZQR_INLINE int next(int j) const { return lda ? lda : upper ? j + 1 : n - j - 1; }
+
+    // Of the column with its diagonal in row d
+    ZQR_INLINE Numbers<T, rank> numbers(int d) const
+    {
+        Numbers<T, rank> r;
+        for (size_t v = 0; v < rank; v++) r[v] = all(x[v][d * inc[v]]);
+        return r;
+    }
+    ZQR_INLINE Numbers<T, rank> factors(int d) const
+    {
+        const Numbers<T, rank> x = numbers(d);
+        if constexpr (rank == 1) return {Pack<T>{x[0].v * alpha.v}};
+        else return {conj(x[1]) * alpha, Pack<T>{(x[0] * alpha).v * mirror<T>(1).v}};
+    }
+    ZQR_INLINE bool is_zero(int d) const
+    {
+        return x[0][d * inc[0]] == 0 && x[rank - 1][d * inc[rank - 1]] == 0;
+    }
+    ZQR_INLINE bool takes_part(int d) const
+    {
+        const bool skips_zero = is_complex<T> && rank == 1 && inc[0] == 1;
+        return !is_zero(d) && !(skips_zero && factors(d)[0].first() == 0);
+    }
+    ZQR_INLINE T new_diagonal(const T* column, int d) const
+    {
+        if (is_zero(d)) return diagonal(column[d]);
+        const Terms terms = is_complex<T> ? Terms::one_by_one : alone;
+        return diagonal(add<T, rank>(load1(column + d), numbers(d), factors(d), terms).first());
+    }
+
+    // Updates rows `from` to `to` - 1. Row i of vector v is copy[v][i].
+    void rows(int from, int to, const Vectors<T, rank>& copy) const
+    {
+        const Update u = *this;  // in registers: a store to A might change *this
+        const Vectors<T, rank> x = copy;
+        // The shortest of the columns has its diagonal in row d.
+        const auto add_rows = [&]<int columns>(T* const (&column)[columns], int next, int d,
+                                  const Numbers<T, rank> (&t)[columns], Terms terms) ZQR_LAMBDA {
+            const int first = u.upper ? from : std::max(from, d), end = u.upper ? std::min(d + 1, to) : to;
+            // Else the question would stand in the loop.
+            if (rank == 1 || terms == Terms::joined) add<T, rank>(first, end, column, next, x, t, Terms::joined);
+            else add<T, rank>(first, end, column, next, x, t, Terms::one_by_one);
+        };
+        const auto put = [&](T* column, int d, T t) ZQR_LAMBDA {
+            if (from <= d && d < to) column[d] = t;
+        };
+        T* a = u.a;
+        for (int j = 0; j < u.n;) {
+            const int d = u.upper ? u.outside + j : j, e = d + 1;
+            T* const b = a + u.next(j);
+            const T first = u.new_diagonal(a, d);
+            if (j % 2 == 0 && j + 1 < u.n && u.takes_part(d) && u.takes_part(e)) {
+                const T second = u.new_diagonal(b, e);
+                add_rows({a, b}, 2 * (b - a), u.upper ? d : e, {u.factors(d), u.factors(e)}, u.in_pairs);
+                if (is_complex<T> || !u.upper) put(a, d, first);
+                if (is_complex<T> || u.upper) put(b, e, second);
+                a = b + u.next(j + 1), j += 2;
+            } else {
+                if (u.takes_part(d)) add_rows({a}, b - a, d, {u.factors(d)}, u.alone);
+                if (is_complex<T>) put(a, d, first);
+                a = b, j++;
+            }
         }
-        const Pack<T> xj = all(x[d * incx]), yj = all(y[d * incy]), own = load1(a + d);
-        const Pack<T> t = conj(yj) * factor, u = {(xj * factor).v * conjugate.v};
-        a[d] = diagonal((on_diagonal == joined ? (xj * t + yj * u) + own : (xj * t + own) + yj * u).first());
-        update_column(part.to(j) - from, a + from, column(j + 1) - column(j), x + from * incx, incx, t,
-            y + from * incy, incy, u, terms);
-    };
-    const bool unit = incx == 1 && incy == 1;
-    if (!in_pairs || !unit) {
-        const Terms terms = unit ? one_by_one : joined;
-        for (int j = 0; j < part.n; j++) update(j, terms, is_complex<T> ? one_by_one : terms);
-        return;
     }
-    // The roundings of an update that takes two columns at a time, all but the one element that they don't share.
-    int j = 0;
-    for (; j + 1 < part.n; j += 2) {
-        const Terms shared = active(j) && active(j + 1) ? joined : one_by_one;
-        update(j, shared, part.upper ? shared : one_by_one);
-        update(j + 1, shared, part.upper ? one_by_one : shared);
+};
+template <class T, size_t rank> void update(Update<T, rank>&& u, bool joined_in_pairs = false)
+{
+    using enum Terms;
+    const int rows = u.n + u.outside;
+    bool contiguous = true;
+    for (size_t v = 0; v < rank; v++) {
+        u.x[v] = start(u.x[v], rows, u.inc[v]);
+        contiguous &= u.inc[v] == 1;
     }
-    if (j == part.n) return;
-    T& last = column(j)[part.diagonal(j)];
-    const T own = last;
-    update(j, one_by_one, one_by_one);
-    if constexpr (!is_complex<T>) {
-        // The last lower column takes both terms at once, unless their product leaves the range on its way.
-        const T twice = 2 * x[j] * y[j];
-        if (!part.upper && std::isnormal(twice)) last = twice * alpha + own;
-    }
+    u.alone = contiguous ? one_by_one : joined;
+    u.in_pairs = joined_in_pairs ? joined : u.alone;
+    if (contiguous) return u.rows(0, rows, u.x);
+    with_copies<T, rank>(rows, u.x, u.inc, [&](int from, int to, const Vectors<T, rank>& copy) {
+        u.rows(from, to, copy);
+    });
 }
 
 // ---- What callers pass
@@ -189,7 +229,7 @@ void syr_piece(const char* uplo, const int* n, const Real<T>* alpha, const T* x,
     const int* outside)
 {
     if (*n < 1 || *alpha == 0) return;
-    rank_one<T>({is(uplo, 'U'), *n, *outside}, *alpha, x, *incx, Full<T>{a, *lda});
+    update<T, 1>({is(uplo, 'U'), *n, *outside, a, *lda, mirror<T>(*alpha), {x}, {*incx}});
 }
 template <class T>
 void syr(const char* uplo, const int* n, const Real<T>* alpha, const T* x, const int* incx, T* a, const int* lda)
@@ -200,8 +240,7 @@ void syr(const char* uplo, const int* n, const Real<T>* alpha, const T* x, const
 template <class T> void spr(const char* uplo, const int* n, const Real<T>* alpha, const T* x, const int* incx, T* a)
 {
     if (*n < 1 || *alpha == 0) return;
-    const bool upper = is(uplo, 'U');
-    rank_one<T>({upper, *n, 0}, *alpha, x, *incx, Packed<T>{a, (unsigned)*n, upper});
+    update<T, 1>({is(uplo, 'U'), *n, 0, a, 0, mirror<T>(*alpha), {x}, {*incx}});
 }
 
 template <class T>
@@ -209,7 +248,17 @@ void syr2_piece(const char* uplo, const int* n, const T* alpha, const T* x, cons
     const int* incy, T* a, const int* lda, const int* outside)
 {
     if (*n < 1 || *alpha == 0) return;
-    rank_two<T>({is(uplo, 'U'), *n, *outside}, *alpha, x, *incx, y, *incy, Full<T>{a, *lda}, !is_complex<T>);
+    const bool upper = is(uplo, 'U');
+    const int end = *n - 1;
+    T& last = a[end * (*lda + 1)];
+    const T before = last, factor = *alpha;
+    update<T, 2>({upper, *n, *outside, a, *lda, all(factor), {x, y}, {*incx, *incy}}, !is_complex<T>);
+    if constexpr (!is_complex<T>) {
+        // The last lower diagonal takes both terms at once, unless their product leaves the range on its way.
+        if (upper || end % 2 || *incx != 1 || *incy != 1) return;
+        const T twice = 2 * x[end] * y[end];
+        if (std::isnormal(twice)) last = twice * factor + before;
+    }
 }
 template <class T>
 void syr2(const char* uplo, const int* n, const T* alpha, const T* x, const int* incx, const T* y, const int* incy,
@@ -223,8 +272,7 @@ void spr2(const char* uplo, const int* n, const T* alpha, const T* x, const int*
     T* a)
 {
     if (*n < 1 || *alpha == 0) return;
-    const bool upper = is(uplo, 'U');
-    rank_two<T>({upper, *n, 0}, *alpha, x, *incx, y, *incy, Packed<T>{a, (unsigned)*n, upper}, false);
+    update<T, 2>({is(uplo, 'U'), *n, 0, a, 0, all(*alpha), {x, y}, {*incx, *incy}});
 }
 } // namespace
 

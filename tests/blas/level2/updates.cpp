@@ -52,7 +52,7 @@ template <class T, class Call> void check(const Storage& storage, bool rank_two,
 
 template <class T> void check_ger(Routine ger, bool conjugate)
 {
-    for (const auto& [m, n] : {std::pair{1, 1}, {2, 3}, {7, 5}, {9, 12}, {1030, 5}}) {
+    for (const auto& [m, n] : {std::pair{1, 1}, {2, 3}, {7, 5}, {9, 12}, {4100, 5}}) {
         check<T>({Storage::full, ' ', m, n, 0, 0, m + 1}, false, conjugate, [&](auto& a, auto& x, auto& y, T alpha) {
             ger(&a.m, &a.n, &alpha, x.data(), &x.inc, y.data(), &y.inc, a.data(), &a.lda);
         });
@@ -119,12 +119,27 @@ template <class T> void check_pieces(Routine syr, Routine syr_piece, Routine syr
         EXPECT_EQ(memcmp(a.data(), b.data(), lda * n * sizeof(T)), 0) << uplo;
     }
 }
+// Increments change nothing in updates of rank 1, however long the columns are.
+template <class T> void check_long_piece(Routine syr_piece)
+{
+    const int n = 3, outside = 4200, rows = n + outside, one = 1, two = 2;
+    const T alpha = T(0.7);
+    for (const char* uplo : {"U", "L"}) {
+        std::vector<T> x(rows), apart(2 * rows), a(rows * n), b(rows * n);
+        for (int i = 0; i < rows; i++) x[i] = apart[2 * i] = number<T>();
+        syr_piece(uplo, &n, &alpha, x.data(), &one, a.data(), &rows, &outside);
+        syr_piece(uplo, &n, &alpha, apart.data(), &two, b.data(), &rows, &outside);
+        EXPECT_TRUE(a == b && a[outside] != 0) << uplo;
+    }
+}
 TEST(Updates, Pieces)
 {
     check_pieces<float>(zqr_blas_r7v_xssyr, zqr_blas_r7v_xssyr_in_thread, zqr_blas_r7v_xssyr2,
         zqr_blas_r7v_xssyr2_in_thread);
     check_pieces<double>(zqr_blas_r7v_xdsyr, zqr_blas_r7v_xdsyr_in_thread, zqr_blas_r7v_xdsyr2,
         zqr_blas_r7v_xdsyr2_in_thread);
+    check_long_piece<float>(zqr_blas_r7v_xssyr_in_thread);
+    check_long_piece<double>(zqr_blas_r7v_xdsyr_in_thread);
 }
 
 TEST(Updates, ColumnsWithoutPartStayAsTheyAre)
