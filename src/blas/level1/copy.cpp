@@ -13,7 +13,7 @@ template <class T> void copy(const int* count, const T* x, const int* xstep, T* 
         return;
     }
     x = start(x, n, incx), y = start(y, n, incy);
-    for (int i = 0; i < n; i++) store1(y + i * incy, load1(x + i * incx));
+    each(n, incx, y, incy, [&](auto i, auto j) { j.store(y, i.load(x)); });
 }
 
 template <class T> void swap(const int* count, T* x, const int* xstep, T* y, const int* ystep)
