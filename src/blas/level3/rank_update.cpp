@@ -1,4 +1,5 @@
 // Products of which one triangle is wanted: updates of rank k and 2k, and gemmt.
+#include "blas/level2/sweep.h"
 #include "blas/level3/factors.h"
 #include "blas/level3/triangular_tile.h"
 
@@ -7,31 +8,26 @@ namespace {
 
 // C += the product on one triangle of a square, which passes through w. The rounding is that of the double complex
 // Hermitian update: steps go 32 at a time, and alpha multiplies their sums.
-__attribute__((noinline))  // whose factors would take stack beside the products' too
 void add_square(bool upper, int at, int n, const Factors<Cx<double>>& product, Cx<double>* w, Cx<double>* c, int ldc)
 {
     using T = Cx<double>;
-    constexpr int most = 32, rows = Unknown<T>::vectors;
+    constexpr int most = 32;
     const bool plain = is(&product.transa, 'N');
-    const auto a = [&](int i, int l) {
-        return plain ? product.a[at + i + l * product.lda] : conj(product.a[l + (at + i) * product.lda]);
-    };
-    T factors[most][most];
+    const int to_row = plain ? 1 : product.lda, to_step = plain ? product.lda : 1;
     Unknown<T> x[most];
-    const Vector<T> signs = Unknown<T>::signs(false);
+    const Vector<T> signs = Unknown<T>::signs(plain);
     blocks(product.k, most, true, [&](Block l) {
-        for (int j = 0; j < n; j++)
-            for (int s = 0; s < l.size; s++) factors[j][s] = conj(a(j, l.at + s));
-        blocks(n, rows, true, [&](Block i) {
+        const T* const a = product.a + at * to_row + l.at * to_step;
+        in_blocks<4, 2, 1>(0, n, [&](auto rows, int i) {
             for (int s = 0; s < l.size; s++)
-                for (int r = 0; r < rows; r++) x[s].set(r, all(r < i.size ? a(i.at + r, l.at + s) : T(0)).v, signs);
-            for (int j = upper ? i.at : 0; j < (upper ? n : i.rest); j++) {
+                for (int r = 0; r < rows; r++)
+                    x[s].set(r, conjugate(load(a + (i + r) * to_row + s * to_step), !plain).v, signs);
+            for (int j = upper ? i : 0; j < (upper ? n : i + rows); j++) {
                 Vector<T> sum[rows] = {};
-                for (int s = 0; s < l.size; s++) {
-                    const Factor<T> factor(&factors[j][s]);
-                    for (int r = 0; r < rows; r++) sum[r] += x[s].times(factor, r);
-                }
-                for (int r = 0; r < i.size; r++) store(w + i.at + r + j * n, Pack<T>{sum[r] * product.alpha.re});
+                const T* factor = a + j * to_row;
+                for (int s = 0; s < l.size; s++, factor += to_step)
+                    for (int r = 0; r < rows; r++) sum[r] += x[s].times(Factor<T>(factor), r);
+                for (int r = 0; r < rows; r++) store(w + i + r + j * n, Pack<T>{sum[r] * product.alpha.re});
             }
         });
         add_triangle<true, false>(upper, n, w, n, c, ldc);
