@@ -112,7 +112,7 @@ TYPED_TEST(GemmKernels, FitTheirTable)
     EXPECT_EQ(entry.kernel, S::dispatcher);
 }
 
-TYPED_TEST(GemmKernels, StatedOrderOfAdditions)
+TYPED_TEST(GemmKernels, FixedOrderOfAdditions)
 {
     using S = TypeParam;
     using T = typename S::Element;

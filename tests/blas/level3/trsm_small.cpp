@@ -1,4 +1,4 @@
-// The kernels must add in a stated order: their results are compared bit for bit with those of plain loops.
+// The kernels must add in a fixed order: their results are compared bit for bit with those of plain loops.
 #include "../level2/operands.h"
 #include "common/division.h"
 #include <functional>
@@ -93,7 +93,7 @@ template <class T> void check(Routine* kernel, const std::string& options)
             }
 }
 
-TEST(TrsmSmall, AddsInTheStatedOrder)
+TEST(TrsmSmall, AddsInAFixedOrder)
 {
 #define CHECK(l, T)                                                                           \
     check<T>(zqr_blas_r7v_##l##trsmlln, "LLN"), check<T>(zqr_blas_r7v_##l##trsmlun, "LUN");   \
