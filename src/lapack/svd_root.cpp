@@ -10,6 +10,18 @@ constexpr int most_steps = 400;  // the first guess counts as one
 
 template <class R> ZQR_INLINE R square(R x) { return x * x; }
 
+// The root of c x^2 - a x + b that is nearer to 0, if b and c agree with the signs of a step
+template <class R> ZQR_INLINE R smaller_root(R a, R b, R c)
+{
+    const R root = std::sqrt(std::abs(a * a - 4 * b * c));
+    return a <= 0 ? (a - root) / (c + c) : 2 * b / (a + root);
+}
+template <class R> ZQR_INLINE R larger_root(R a, R b, R c)
+{
+    const R root = std::sqrt(std::abs(a * a - 4 * b * c));
+    return a >= 0 ? (a + root) / (c + c) : 2 * b / (a - root);
+}
+
 // f(sigma) = 1 / rho + sum of z(j)^2 / ((d(j) - sigma) (d(j) + sigma)). The factors are kept in delta and work:
 // computed from a pole near the root, then as a rule only corrected, they don't cancel.
 template <class R> struct Secular {
@@ -56,19 +68,58 @@ template <class R> struct Secular {
         };
         error = sum(n - 1, k, -1, right, right1, std::abs(sum(0, k, 1, left, left1, 0)));
     }
-};
 
-// The root of c x^2 - a x + b that is nearer to 0, if b and c agree with the signs of a step
-template <class R> ZQR_INLINE R smaller_root(R a, R b, R c)
-{
-    const R root = std::sqrt(std::abs(a * a - 4 * b * c));
-    return a <= 0 ? (a - root) / (c + c) : 2 * b / (a + root);
-}
-template <class R> ZQR_INLINE R larger_root(R a, R b, R c)
-{
-    const R root = std::sqrt(std::abs(a * a - 4 * b * c));
-    return a >= 0 ? (a + root) / (c + c) : 2 * b / (a - root);
-}
+    // Two models of f near a guess between poles, where its value is w: a constant and two poles, or three. Their roots
+    // are found as squares, less that of the guess. from_left: the origin is the pole to its left.
+
+    // Poles i and i + 1, between which the guess lies
+    ZQR_INLINE R solve_two_poles(int i, bool from_left, bool fixed_weights, R w, R derivative) const
+    {
+        const R p = product(i), q = product(i + 1), apart = (d[i + 1] - d[i]) * (d[i + 1] + d[i]);
+        R c, below = left1, above = right1;
+        if (fixed_weights) {
+            (from_left ? below : above) += square(z[i + !from_left] / product(i + !from_left));
+            c = w - p * below - q * above;
+        } else if (from_left)
+            c = w - q * derivative + apart * square(z[i] / p);
+        else
+            c = w - p * derivative - apart * square(z[i + 1] / q);
+        R a = (q + p) * w - q * p * derivative;
+        const R b = q * p * w;
+        if (c != 0) return smaller_root(a, b, c);
+        if (a == 0)
+            a = fixed_weights ? p * p * below + q * q * above
+                : from_left   ? z[i] * z[i] + q * q * (below + above)
+                              : z[i + 1] * z[i + 1] + p * p * (below + above);
+        return b / a;
+    }
+    // Poles k - 1 to k + 1, with the origin k. Returns whether a root was found.
+    bool solve_three_poles(auto laed6, int k, bool from_left, bool fixed_weights, int step, R w, R& eta) const
+    {
+        const R p = product(k - 1), q = product(k + 1), sum = inverse_rho + left + right;
+        const R poles[] = {p, product(k), q};
+        R c, weights[] = {0, z[k] * z[k], 0};
+        if (fixed_weights) {
+            c = sum - p * left1 - q * right1;
+            weights[0] = p * p * left1;
+            weights[2] = q * q * right1;
+        } else if (from_left) {
+            const R t = square(z[k - 1] / p);
+            c = sum - q * (left1 + right1) - (d[k - 1] - d[k + 1]) * (d[k - 1] + d[k + 1]) * t;
+            weights[0] = z[k - 1] * z[k - 1];
+            weights[2] = left1 < t ? q * q * right1 : q * q * (left1 - t + right1);
+        } else {
+            const R t = square(z[k + 1] / q);
+            c = sum - p * (left1 + right1) - (d[k + 1] - d[k - 1]) * (d[k - 1] + d[k + 1]) * t;
+            weights[0] = right1 < t ? p * p * left1 : p * p * (left1 + (right1 - t));
+            weights[2] = z[k + 1] * z[k + 1];
+        }
+        const int count = step + 1, upper = from_left;
+        int failed;
+        laed6(&count, &upper, &c, poles, weights, &w, &eta, &failed);
+        return !failed;
+    }
+};
 
 // The root behind all poles. Returns whether it converged.
 template <class R> bool last_root(Secular<R>& f, R rho, R eps, R* sigma_out)
@@ -176,51 +227,8 @@ template <class R, auto laed6> bool inner_root(Secular<R>& f, int i, R eps, R* s
         if (high - low <= 4 * eps * std::abs(tau)) return true;
 
         R eta = 0;
-        if (three_poles) {
-            const R p = f.product(k - 1), q = f.product(k + 1), sum = f.inverse_rho + f.left + f.right;
-            const R poles[] = {p, f.product(k), q};
-            R c, weights[] = {0, z[k] * z[k], 0};
-            if (fixed_weights) {
-                c = sum - p * f.left1 - q * f.right1;
-                weights[0] = p * p * f.left1;
-                weights[2] = q * q * f.right1;
-            } else if (from_left) {
-                const R t = square(z[k - 1] / p);
-                c = sum - q * (f.left1 + f.right1) - (d[k - 1] - d[k + 1]) * (d[k - 1] + d[k + 1]) * t;
-                weights[0] = z[k - 1] * z[k - 1];
-                weights[2] = f.left1 < t ? q * q * f.right1 : q * q * (f.left1 - t + f.right1);
-            } else {
-                const R t = square(z[k + 1] / q);
-                c = sum - p * (f.left1 + f.right1) - (d[k + 1] - d[k - 1]) * (d[k - 1] + d[k + 1]) * t;
-                weights[0] = f.right1 < t ? p * p * f.left1 : p * p * (f.left1 + (f.right1 - t));
-                weights[2] = z[k + 1] * z[k + 1];
-            }
-            const int count = step + 1, upper = from_left;
-            int failed;
-            laed6(&count, &upper, &c, poles, weights, &w, &eta, &failed);
-            three_poles = !failed;
-        }
-        if (!three_poles) {
-            const R p = f.product(i), q = f.product(i + 1);
-            R c, left1 = f.left1, right1 = f.right1;
-            if (fixed_weights) {
-                (from_left ? left1 : right1) += square(z[k] / f.product(k));
-                c = w - p * left1 - q * right1;
-            } else if (from_left)
-                c = w - q * derivative + apart * square(z[i] / p);
-            else
-                c = w - p * derivative - apart * square(z[i + 1] / q);
-            R a = (q + p) * w - q * p * derivative;
-            const R b = q * p * w;
-            if (c == 0) {
-                if (a == 0)
-                    a = fixed_weights ? p * p * left1 + q * q * right1
-                        : from_left   ? z[i] * z[i] + q * q * (left1 + right1)
-                                      : z[i + 1] * z[i + 1] + p * p * (left1 + right1);
-                eta = b / a;
-            } else
-                eta = smaller_root(a, b, c);
-        }
+        if (three_poles) three_poles = f.solve_three_poles(laed6, k, from_left, fixed_weights, step, w, eta);
+        if (!three_poles) eta = f.solve_two_poles(i, from_left, fixed_weights, w, derivative);
         if (w * eta >= 0) eta = -w / derivative;
         eta /= sigma + std::sqrt(sigma * sigma + eta);
         previous = w;
