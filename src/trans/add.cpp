@@ -1,27 +1,44 @@
 // c = alpha op(a) + beta op(b). c may be the operand that is not transposed.
-#include "trans/operation.h"
-#include "trans/tiles.h"
+#include "trans/copy.h"
 
 namespace zqr::trans {
 namespace {
+
+// Line by line: elements of a transposed operand are gathered.
+template <Op x, Op y, class T, class F, class G>
+void add_lines(size_t m, size_t n, F f, const T* p, size_t ldp, G g, const T* q, size_t ldq, T* c, size_t ldc)
+{
+    for (; m--; p += transposes(x) ? 1 : ldp, q += transposes(y) ? 1 : ldq, c += ldc)
+        sweep<T>(n, 0, [=](auto at) {
+            const Pack<T> a = transposes(x) ? at.load(p, int(ldp)) : at.load(p);
+            at.store(c, f(a) + g(transposes(y) ? at.load(q, int(ldq)) : at.load(q)));
+        });
+}
 
 template <class T, Op x, Op y>
 void add(size_t m, size_t n, T alpha, const T* p, size_t ldp, T beta, const T* q, size_t ldq, T* c, size_t ldc)
 {
     const Scaled<T, conjugates(x)> f(alpha);
     const Scaled<T, conjugates(y)> g(beta);
-    if constexpr (transposes(x))
-        for_tiles<T>(m, n, [=](auto at) {
-            const auto mirrored = at.mirrored();
-            at.store(c, ldc, transposed(apply(f, mirrored.load(p, ldp)) + apply(g, mirrored.load(q, ldq))));
-        });
-    else if constexpr (transposes(y))
-        for_tiles<T>(m, n, [=](auto at) {
-            at.store(c, ldc, apply(f, at.load(p, ldp)) + transposed(apply(g, at.mirrored().load(q, ldq))));
-        });
-    else
-        for (; m--; p += ldp, q += ldq, c += ldc)
-            sweep<T>(n, 0, [=](auto at) { at.store(c, f(at.load(p)) + g(at.load(q))); });
+    if constexpr (!transposes(y)) return add_lines<x, y>(m, n, f, p, ldp, g, q, ldq, c, ldc);
+    // In blocks, as columns share cache lines. To turn one takes less than to gather, unless it has a few lines only.
+    constexpr size_t side = 32;
+    const Unscaled<T, false> as_is;
+    alignas(64) T block[side * side];
+    for (size_t i = 0; i < m; i += side)
+        for (size_t j = 0; j < n; j += side) {
+            const size_t rows = std::min(side, m - i), columns = std::min(side, n - j);
+            const T *const a = p + (transposes(x) ? j * ldp + i : i * ldp + j), *const b = q + j * ldq + i;
+            T* const to = c + i * ldc + j;
+            if (Pack<T>::size == 1 || rows < 4) add_lines<x, y>(rows, columns, f, a, ldp, g, b, ldq, to, ldc);
+            else if (transposes(x)) {
+                add_lines<Op::plain, Op::plain>(columns, rows, f, a, ldp, g, b, ldq, block, side);
+                copy_transposed(columns, rows, as_is, block, side, to, ldc);
+            } else {
+                copy_transposed(columns, rows, as_is, b, ldq, block, side);
+                add_lines<Op::plain, Op::plain>(rows, columns, f, a, ldp, g, block, side, to, ldc);
+            }
+        }
 }
 
 template <class T> using Add = decltype(add<T, Op::plain, Op::plain>);

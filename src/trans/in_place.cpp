@@ -9,19 +9,19 @@ namespace {
 
 // ---- Squares
 
-// The step that exchanges x with y and transposes both.
-template <class T, class F> auto exchange(T* x, T* y, size_t ld, const F& f)
+// Exchanges x with y, m lines of n elements with their mirror image, and transposes both.
+template <size_t size, class T, class F>
+ZQR_INLINE void exchange(size_t m, size_t n, T* x, T* y, size_t ld, const F& f)
 {
-    return [=](auto at) {
-        const auto a = at.load(x, ld), b = at.mirrored().load(y, ld);
-        at.store(x, ld, transposed(apply(f, b)));
-        at.mirrored().store(y, ld, transposed(apply(f, a)));
-    };
+    turn_tiles<size>(m, n, x, ld, y, ld, [=](auto tile, T* x, T* y) ZQR_LAMBDA {
+        const auto a = transposed(apply(f, tile.load(x, ld))), b = transposed(apply(f, tile.load(y, ld)));
+        tile.store(y, ld, a);
+        tile.store(x, ld, b);
+    });
 }
 
-// The same for blocks or larger squares; x == y is transposed in place. One passes through a copy, and so does the
-// other if they are large: where lines lie a power of two apart, loads from a block that is being written wait for the
-// stores, and all takes three times as long.
+// The same for blocks or larger squares; x == y is transposed in place. They pass through copies: where lines lie a
+// power of two apart, loads from a square that is being written wait for the stores, and all takes three times as long.
 template <class T, size_t side = block<T>, class F = Unscaled<T, false>>
 void exchange_blocks(T* x, T* y, size_t ld, const F& f = {})
 {
@@ -30,34 +30,37 @@ void exchange_blocks(T* x, T* y, size_t ld, const F& f = {})
         for (size_t i = 0; i < side; i++)
             for (size_t j = 0; j < side; j += Pack<T>::size) store(copy + i * side + j, load(from + i * ld + j));
     };
-    const auto write = [&](T* to, const T* from, size_t ldfrom) {
-        for_block<T, side>(0, 0, [=](auto at) {
-            at.store(to, ld, transposed(apply(f, at.mirrored().load(from, ldfrom))));
+    const auto write = [=](T* to, const T* copy) {
+        turn_tiles<Pack<T>::size, 1>(side, side, copy, side, to, ld, [=](auto tile, const T* x, T* y) ZQR_LAMBDA {
+            tile.store(y, ld, transposed(apply(f, tile.load(x, side))));
         });
     };
     read(x, copies[0]);
-    if (side > block<T>) read(y, copies[1]);
-    if (x != y) side > block<T> ? write(x, copies[1], side) : write(x, y, ld);
-    write(y, copies[0], side);
+    if (x != y) read(y, copies[1]), write(x, copies[1]);
+    write(y, copies[0]);
 }
 
 template <class T, class F> void transpose_square(size_t n, T* ab, size_t ld, const F& f)
 {
-    size_t done = 0;
+    constexpr size_t size = Pack<T>::size, page = sizeof(T) > 4 ? 4096 : 2048;
+    size_t i = 0;
     const auto exchange_squares = [&]<size_t side>(std::integral_constant<size_t, side>) {
-        for (; done + side <= n; done += side)
-            for (size_t j = 0; j <= done; j += side)
-                exchange_blocks<T, side>(ab + done * ld + j, ab + j * ld + done, ld, f);
+        for (; i + side <= n; i += side)
+            for (size_t j = 0; j <= i; j += side) exchange_blocks<T, side>(ab + i * ld + j, ab + j * ld + i, ld, f);
     };
-    // The lines of a block share a place in the cache if they lie whole pages apart, or nearly so. With longer pieces
-    // of them it takes up to six times less.
-    constexpr size_t page = 4096, wide = sizeof(T) < 16 ? 256 / sizeof(T) : block<T>;
-    if ((ld * sizeof(T) + 15) % page < 31) exchange_squares(std::integral_constant<size_t, wide>());
-    exchange_squares(std::integral_constant<size_t, block<T>>());
-    for_tiles<T>(n - done, done, exchange(ab + done * ld, ab + done, ld, f));
-    const auto step = exchange(ab, ab, ld, f);
-    for (size_t i = done; i < n; i++)
-        for (size_t j = done; j <= i; j++) step(TileAt<T, 1>{i, j});
+    // Lines that lie whole pages apart, or nearly so, share a place in the cache; 16 of floats are too many at half pages
+    // already. With longer pieces of them it takes up to six times less.
+    if ((ld * sizeof(T) + 15) % page < 31) {
+        exchange_squares(std::integral_constant<size_t, 4 * block<T>>());
+        exchange_squares(std::integral_constant<size_t, block<T>>());
+    }
+    for (; i + size <= n; i += block<T>) {
+        const size_t lines = std::min(block<T>, (n - i) / size * size);
+        exchange<size>(i, lines, ab + i, ab + i * ld, ld, f);
+        T* const corner = ab + i * ld + i;
+        for (size_t j = 0; j < lines; j += size) exchange<size>(j + size, size, corner + j, corner + j * ld, ld, f);
+    }
+    for (i = n / size * size; i < n; i++) exchange<1>(i + 1, 1, ab + i, ab + i * ld, ld, f);
 }
 
 // Block lines first, first + step ...: each has about half a line of block pairs, so that threads get equal shares.
@@ -170,8 +173,9 @@ template <class T, bool conjugated> void transpose_any(size_t m, size_t n, T alp
     const Scaled<T, conjugated> f(alpha);
     const Work<T, 4096> lines(uint64_t(m) * n);
     if (!lines) return transpose_along_cycles(m, n, ab, lda, ldb, f);
-    copy_transposed(m, n, f, ab, lda, +lines, m);
-    for (size_t j = 0; j < n; j++) memcpy(ab + j * ldb, lines + j * m, m * sizeof(T));
+    if (lda == n) memcpy(lines, ab, m * n * sizeof(T));
+    else for (size_t i = 0; i < m; i++) memcpy(lines + i * n, ab + i * lda, n * sizeof(T));
+    copy_transposed<T>(m, n, f, lines, n, ab, ldb);
 }
 
 template <class T, bool conjugated> void scale_dense(size_t n, T alpha, T* ab)

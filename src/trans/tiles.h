@@ -56,38 +56,32 @@ template <class T, int tile_size> struct TileAt {
     ZQR_INLINE TileAt mirrored() const { return {j, i}; }
 };
 
-// Squares as wide as a cache line: taken one after the other they use up each line at once, also when the lines of a
-// column share a few places in the cache.
+// Elements in a cache line
 template <class T> constexpr size_t block = 64 / sizeof(T);
 
-// Calls step(at) for the tiles of the block, or another square, at (i0, j0).
-template <class T, size_t side = block<T>, class Step> ZQR_INLINE void for_block(size_t i0, size_t j0, Step step)
+// Calls step(tile, x, y) for the tiles of a, m lines of n elements: x is where one begins, y where its mirror image does
+// in b. Strips of a as wide as a cache line are taken from the first line to the last. If m or n is no multiple of the
+// size, the last tiles overlap those before them.
+template <size_t size, int wide = 4, class T, class U, class Step>
+ZQR_INLINE void turn_tiles(size_t m, size_t n, T* a, size_t lda, U* b, size_t ldb, Step step)
 {
-    constexpr int size = Pack<T>::size;
-    for (size_t i = 0; i < side; i += size)
-#pragma GCC unroll 4
-        for (size_t j = 0; j < side; j += size) step(TileAt<T, size>{i0 + i, j0 + j});
-}
-
-// Calls step(at) for the tiles of m lines of n elements, block by block.
-template <class T, class Step> void for_tiles(size_t m, size_t n, Step step)
-{
-    constexpr int size = Pack<T>::size;
-    for (size_t i0 = 0; i0 < m; i0 += block<T>) {
-        for (size_t j0 = 0; j0 < n; j0 += block<T>) {
-            const size_t rows = std::min(block<T>, m - i0), columns = std::min(block<T>, n - j0);
-            if (rows == block<T> && columns == block<T>) {
-                for_block<T>(i0, j0, step);
-                continue;
-            }
-            const size_t whole_rows = rows - rows % size, whole_columns = columns - columns % size;
-            for (size_t i = 0; i < whole_rows; i += size)
-                for (size_t j = 0; j < whole_columns; j += size) step(TileAt<T, size>{i0 + i, j0 + j});
-            for (size_t i = 0; i < rows; i++)
-                for (size_t j = i < whole_rows ? whole_columns : 0; j < columns; j++)
-                    step(TileAt<T, 1>{i0 + i, j0 + j});
-        }
-    }
+    const auto strip = [=](auto tiles, size_t j) ZQR_LAMBDA {
+        const auto across = [=](T* x, U* y) ZQR_LAMBDA {
+            unroll<tiles>([&](auto) ZQR_LAMBDA {
+                step(TileAt<std::remove_const_t<T>, size>{}, x, y);
+                x += size;
+                y += size * ldb;
+            });
+        };
+        T* x = a + j;
+        U* y = b + j * ldb;
+        size_t left = m;
+        for (; left >= size; left -= size, x += size * lda, y += size) across(x, y);
+        if (left) across(x - (size - left) * lda, y - (size - left));
+    };
+    size_t j = 0;
+    for (; j + wide * size <= n; j += wide * size) strip(std::integral_constant<int, wide>(), j);
+    for (; j < n; j += size) strip(std::integral_constant<int, 1>(), std::min(j, n - size));
 }
 
 } // namespace zqr::trans
