@@ -43,9 +43,10 @@ BENCH(xblas)
     row("dgemm_x extra, one row", terms * real, [=] {
         zqr_xblas_r7v_BLAS_dgemm_x(columns, blas_no_trans, blas_no_trans, 1, n, n, 2, x, 1, a, n, 0, c, 1, extra);
     });
-    row("dgemv_x double 200", double(small) * small * 2, [=] {
-        zqr_xblas_r7v_BLAS_dgemv_x(columns, blas_no_trans, small, small, 2, a, small, x, 1, 0, y, 1, blas_prec_double);
-    });
+    for (const int trans : {blas_no_trans, blas_trans})
+        row(trans == blas_trans ? "dgemv_x double 200 T" : "dgemv_x double 200", double(small) * small * 2, [=] {
+            zqr_xblas_r7v_BLAS_dgemv_x(columns, trans, small, small, 2, a, small, x, 1, 0, y, 1, blas_prec_double);
+        });
     row("dgemv_x extra 4", 16 * real, [=] {
         zqr_xblas_r7v_BLAS_dgemv_x(columns, blas_no_trans, 4, 4, 2, a, 4, x, 1, 0, y, 1, extra);
     });

@@ -1,5 +1,5 @@
-// Numbers of about 106 bits as unevaluated sums of two doubles, and products in the arithmetic of a sum. Results are
-// stated bit by bit, so the order of every operation counts.
+// Numbers of about 106 bits as unevaluated sums of two doubles, and products in the arithmetic of a sum. The
+// order of every operation counts: callers compare results bit by bit.
 #pragma once
 
 #include "common/zqr.h"

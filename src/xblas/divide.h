@@ -36,7 +36,7 @@ constexpr Limits single_limits = {0x1.fffffep+123, 0x1p-101, 0x1p49},
                  extra_limits = {0x1.fffffffffffffp+1019, 0x1p-917, 0x1p209};
 
 // Smith's method. Its ratio has the precision of the divisor, and doubles that divide doubles keep to the limits of
-// floats: the results are stated that way.
+// floats: callers rely on these results.
 template <class N, class D> Cx<N> divide(Cx<N> n, Cx<D> d)
 {
     constexpr bool is_extra = std::is_same_v<N, DoubleDouble>, single_divisor = sizeof(D) == 4;

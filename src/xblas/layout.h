@@ -36,6 +36,12 @@ struct Layout {
     int before = all, after = all;  // row i meets the columns i - before to i + after
     Diagonal diagonal = Diagonal::stored;
     bool backward = false;          // terms are taken from the last column to the first
+
+    bool is_full() const
+    {
+        return above == below && !line.triangle && before == all && after == all && diagonal == Diagonal::stored &&
+               !backward;
+    }
 };
 
 inline Layout general(Lines line, bool by_columns, bool conjugated)

@@ -1,4 +1,4 @@
-// A strip of rows. Each row's sum is a chain of operations that wait for each other, in a stated order; what runs side
+// A strip of rows. Each row's sum is a chain of operations that wait for each other, in a fixed order; what runs side
 // by side are the rows.
 #pragma once
 

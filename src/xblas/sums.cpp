@@ -16,15 +16,42 @@ template <class S, class T, class A, class X> ZQR_INLINE T add_diagonal(T sum, D
     return sum + product;
 }
 
+// The sums of some rows of a matrix without gaps, several at a time in registers.
+template <class S, class A, class X> Rows<Sum<S, A, X>> sums_in_registers(const Product<A, X>& p, int first, int rows)
+{
+    using T = Sum<S, A, X>;
+    const auto [by_columns, conjugated] = p.layout.below;
+    const int row_step = by_columns ? 1 : p.layout.line.step, column_step = by_columns ? p.layout.line.step : 1;
+    Rows<T> sums;
+    int k = 0;
+    const auto add_up = [&](auto together) ZQR_LAMBDA {
+        for (; k + together <= rows; k += together) {
+            const A* const row = p.a + (first + k) * row_step;
+            T sum[together] = {};
+            for (int j = 0; j < p.columns; j++) {
+                const Factor<X> factor(p.element(j), conjugated);
+                for (int r = 0; r < together; r++) sum[r] = sum[r] + times<S>(row[r * row_step + j * column_step], factor);
+            }
+            for (int r = 0; r < together; r++) sums.put(k + r, sum[r]);
+        }
+    };
+    add_up(std::integral_constant<int, is_complex<T> ? 2 : 4>());
+    add_up(std::integral_constant<int, 1>());
+    return sums;
+}
+
 } // namespace
 
 template <class A, class X> template <class S> Rows<Sum<S, A, X>> Product<A, X>::sums(int first, int rows) const
 {
     using T = Sum<S, A, X>;
+    // In extra precision a chain of additions takes so long that even few rows gain by sharing registers.
+    if constexpr (!std::is_same_v<S, DoubleDouble>)
+        if (layout.is_full() && (rows < 8 || !layout.below.by_columns)) return sums_in_registers<S>(*this, first, rows);
     Rows<T> sums;
     for (int k = 0; k < rows; k++) sums.put(k, T());
     Strip<A> matrix(layout, a, first, rows, columns);
-    const auto element = [&](int j) ZQR_LAMBDA { return conjugated_x ? conj(x[j]) : X(x[j]); };
+    const auto element = [&](int j) ZQR_LAMBDA { return this->element(j); };
     // Several columns at a time save loads and stores of the sums, as long as everything fits the registers.
     constexpr int together = std::is_same_v<T, double> || std::is_same_v<T, float> ? 4 : 1;
     matrix.template for_columns<together>([&](auto n, int j, int from, int split, int to) ZQR_LAMBDA {

@@ -22,6 +22,7 @@ template <class A, class X> struct Product {
     int columns;
     bool conjugated_x = false;
 
+    ZQR_INLINE X element(int j) const { return conjugated_x ? conj(x[j]) : X(x[j]); }
     // The sums of some rows. The instances are in sums.cpp.
     template <class S> Rows<Sum<S, A, X>> sums(int first, int rows) const;
 };

@@ -2,6 +2,7 @@
 #include "divide.h"
 #include "sums.h"
 #include "triangle.h"
+#include <bit>
 #include <climits>
 
 namespace zqr::xblas {
@@ -15,7 +16,8 @@ ZQR_INLINE Cx<DoubleDouble> join(Cx<double> head, Cx<double> tail)
 ZQR_INLINE double tail(DoubleDouble a) { return a.tail; }
 ZQR_INLINE Cx<double> tail(Cx<DoubleDouble> a) { return {a.re.tail, a.im.tail}; }
 
-// The values solved last, unrounded. Heads and tails have an array each; doubles have no tails.
+// The values solved last, unrounded. Heads and tails have an array each; doubles have no tails. So many slots are a power
+// of two that none takes a division to find.
 template <class V> class Solved {
     using Head = Sum<double, V, V>;
     static constexpr bool has_tails = !std::is_same_v<V, Head>;
@@ -29,7 +31,7 @@ template <class V> class Solved {
     }
 
 public:
-    Solved(int slots) : slots(slots) {}
+    explicit Solved(unsigned slots) : slots(std::bit_ceil(slots)) {}
     ~Solved()
     {
         if (heads) zqr_xblas_r7v_blas_free(heads);
@@ -39,13 +41,13 @@ public:
 
     V get(int j) const
     {
-        if constexpr (has_tails) return join(heads[j % slots], tails[j % slots]);
-        else return heads[j % slots];
+        if constexpr (has_tails) return join(heads[j & (slots - 1)], tails[j & (slots - 1)]);
+        else return heads[j & (slots - 1)];
     }
     void put(int j, V v)
     {
-        heads[j % slots] = rounded<Head>(v);
-        if constexpr (has_tails) tails[j % slots] = tail(v);
+        heads[j & (slots - 1)] = rounded<Head>(v);
+        if constexpr (has_tails) tails[j & (slots - 1)] = tail(v);
     }
 };
 // Where x has the precision of the solve it holds them itself.
@@ -72,24 +74,44 @@ template <class X, class T> struct System {
         return from_pairs ? as_sum<V>(times<S>(as_sum<V>(term<S>(xi)), alpha)) : as_sum<V>(times<S>(xi, alpha));
     }
 
+    template <class V, class Values> ZQR_INLINE void finish(int j, V y, Values& solved) const
+    {
+        if (!unit) {
+            const T d = t[layout.line(j) + j];
+            y = divide(y, layout.above.conjugated ? conj(d) : d);
+        }
+        solved.put(j, y);
+        x[j] = rounded<X>(y);
+    }
+
+    // Each row by itself, as soon as all values are there that it needs.
+    template <class S, class Values> void solve_rows(Values& solved) const
+    {
+        const int next = layout.backward ? -1 : 1;
+        const bool by_columns = layout.above.by_columns;
+        for (int i = layout.backward ? n - 1 : 0, left = n; left; left--, i += next) {
+            auto y = right_side<S>(i);
+            const int oldest = layout.backward ? std::min(n - 1, i + layout.after) : std::max(0, i - layout.before);
+            for (int j = oldest; j != i; j += next) {
+                const T& element = t[by_columns ? layout.line(j) + i : layout.line(i) + j];
+                y = y + -times<S>(element, Factor(solved.get(j), layout.above.conjugated));
+            }
+            finish(i, y, solved);
+        }
+    }
+
     // What the solved values subtract comes off the right side, the oldest first; then the diagonal divides.
     template <class S, class Values> void solve(Values& solved) const
     {
+        if constexpr (!std::is_same_v<S, DoubleDouble>)
+            if (n < 16 || !layout.above.by_columns) return solve_rows<S>(solved);
         for_strips(n, layout.backward, [&](int first, int height) {
             Rows<Sum<S, X, X>> rows;
             for (int k = 0; k < height; k++) rows.put(k, right_side<S>(first + k));
             Strip<T> strip(layout, t, first, height, n);
             strip.template for_columns<1>([&](auto, int j, int from, int, int to) ZQR_LAMBDA {
                 const int k = j - first;
-                if (k >= 0 && k < height) {
-                    auto y = rows.get(k);
-                    if (!unit) {
-                        const T d = strip.diagonal(j);
-                        y = divide(y, layout.above.conjugated ? conj(d) : d);
-                    }
-                    solved.put(j, y);
-                    x[j] = rounded<X>(y);
-                }
+                if (k >= 0 && k < height) finish(j, rows.get(k), solved);
                 if (layout.backward) to = std::min(to, k);
                 else from = std::max(from, k + 1);
                 const auto value = [&](int j) ZQR_LAMBDA { return solved.get(j); };
