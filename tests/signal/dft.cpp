@@ -41,12 +41,12 @@ protected:
 using Precisions = testing::Types<double, float>;
 TYPED_TEST_SUITE(Dft, Precisions);
 
-// Every length with a kernel, powers of two, products of two codelets, products of small factors run level by level and
-// depth first, large factors first and last, direct sums, convolutions of a longer length and of a prime less one.
+// Every length with a kernel, powers of two, products of two codelets and of one with longer lines, products of small
+// factors run level by level and depth first, direct sums, convolutions of a longer length and of a prime less one.
 static vector<int> lengths()
 {
     vector<int> n = {45, 47, 48, 53, 60, 64, 81, 89, 90, 91, 94, 97, 100, 107, 133, 178, 194, 210, 298, 323, 500, 506,
-        596, 667, 720, 729, 867, 924, 1000, 1001, 1024, 1155, 1536, 1768, 2001, 2018, 2048, 2100, 2584};
+        596, 667, 720, 729, 867, 924, 1000, 1001, 1024, 1155, 1536, 1763, 1768, 2001, 2018, 2048, 2100, 2584};
     for (int k = 1; k <= 40; k++) n.push_back(k);
     return n;
 }
@@ -108,7 +108,7 @@ TYPED_TEST(Dft, LongComplex)
 {
     using A = typename TestFixture::A;
     using T = TypeParam;
-    for (const int n : {8192, 10007, 10858, 32768, 33957, 40420}) {
+    for (const int n : {8192, 10007, 10858, 32768, 33957, 40420, 278528}) {
         const int step = n / 13;
         auto x = this->complex_numbers(n), y = x;
         const auto want = this->naive(x, step);

@@ -3,6 +3,7 @@
 #include "kernels.h"
 #include "signal/codelets/codelets.h"
 #include "signal/fft/fft.h"
+#include "signal/gen/arrays.h"
 
 namespace zqr::signal {
 
@@ -26,14 +27,35 @@ int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>*
     case Method::kernel: return run_kernel<sign>(src, dst, n, factor);
     case Method::codelet: return run_codelet<sign>(src, dst, n, factor);
     case Method::two_stages: two_stages<T, sign>(plan, src, dst, work, factor); return status;
-    case Method::prime_lines: prime_lines<T, sign>(plan, src, dst, work); break;
+    case Method::rader: rader<T, sign>(plan, src, 1, dst, n, work); break;
     case Method::fft: status = fft<sign>(src, dst, plan.fft, work); break;
     case Method::mixed_radix: mixed_radix<T, sign>(plan, src, dst, work); break;
     case Method::out_of_order: out_of_order<T, sign>(plan, src, dst, work); break;
-    case Method::convolution: status = convolved<T, sign>(plan, src, dst, n, work); break;
+    case Method::bluestein: status = bluestein<sign>(plan, Interleaved{src}, Interleaved{dst}, n, work); break;
     case Method::direct: Exported<T>::direct(src, dst, n, -sign, plan.direct, work); break;
     }
     if (factor != 1 && !status) scale(&dst->re, 2 * n, factor);
+    return status;
+}
+
+template <class From, class To> void copy_numbers(int n, From from, To to)
+{
+    constexpr int together = block<typename To::T>;
+    int i = 0;
+    for (; i + together <= n; i += together) to.store_block(i, from.load_block(i));
+    for (; i < n; i++) to.store1(i, from.load1(i));
+}
+
+template <class T, int sign>
+int transform_joined(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work)
+{
+    const int n = plan.length;
+    const TwoArrays src{re, im};
+    const TwoArrays dst{dst_re, dst_im};
+    if (plan.method == Method::bluestein) return bluestein<sign>(plan, src, dst, n, work);
+    copy_numbers(n, src, Interleaved{work});
+    const int status = transform<T, sign>(plan, work, work, n, aligned(work + n));
+    copy_numbers(n, Interleaved{work}, dst);
     return status;
 }
 
@@ -77,9 +99,7 @@ int transform_split(const T* re, const T* im, T* dst_re, T* dst_im, const DftCtx
     Cx<T>* const work = work_buffer.start;
     int status = primitive_ok;
     if (plan->method == Method::mixed_radix) mixed_radix_split<T, sign>(*plan, re, im, dst_re, dst_im, work);
-    else if (plan->method == Method::convolution)
-        status = convolved_split<T, sign>(*plan, re, im, dst_re, dst_im, work);
-    else Exported<T>::direct_split(re, im, dst_re, dst_im, n, -sign, plan->direct, work);
+    else status = transform_joined<T, sign>(*plan, re, im, dst_re, dst_im, work);
     if (scaled && !status) {
         scale(dst_re, n, plan->factor);
         scale(dst_im, n, plan->factor);
@@ -95,6 +115,7 @@ int transform_split(const T* re, const T* im, T* dst_re, T* dst_im, const DftCtx
     RUN_PLAN(T, DftKind::interleaved, sign)                                                                            \
     RUN_PLAN(T, DftKind::out_of_order, sign)                                                                           \
     template int signal::transform<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*, T);                   \
+    template int signal::transform_joined<T, sign>(const DftCtx<T>&, const T*, const T*, T*, T*, Cx<T>*);    \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFT##Direction##_CToC_##s##fc, transform_interleaved<T, DftKind::interleaved, sign>) \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTOutOrd##Direction##_CToC_##s##fc,                                                 \
         transform_interleaved<T, DftKind::out_of_order, sign>)                                                         \

@@ -32,11 +32,11 @@ enum class Method {
     kernel,        // of short lengths
     codelet,
     fft,           // of a power of two
-    two_stages,    // a codelet for each of two factors
-    prime_lines,   // a convolution for a large prime factor, a codelet for the other
+    two_stages,    // a codelet for one factor, a codelet or a plan for the other
+    rader,         // of a prime: a convolution of one number less
     mixed_radix,
     out_of_order,
-    convolution,
+    bluestein,     // a convolution of at least twice the length
     direct,
 };
 
@@ -58,10 +58,10 @@ template <class T> struct DftCtx {
     Cx<T>* chirp;
     Cx<T>* filter;  // what spectra are multiplied by. The second half of a chirp's is the first backwards
     FftSpec<T>* fft;  // of a power of two
-    DftCtx* convolution;
+    DftCtx* inner;    // of the convolution, or of the lines of two stages
     int is_factored;  // the levels are valid
     int last_level;   // of those with twiddles
-    int* starts;      // of the first pass; for prime_lines, the powers of the primitive root
+    int* starts;      // of the first pass; for a prime, the powers of its primitive root
     DftFactorRecord<T> levels[20];
 };
 static_assert(sizeof(DftFactorRecord<double>) == 24 && offsetof(DftCtx<double>, length) == 4);
@@ -99,7 +99,7 @@ template <class T> struct DftLimits {
 template <class T> bool has_replaced_passes(const DftCtx<T>& plan)
 {
     return plan.method == Method::codelet || plan.method == Method::two_stages ||
-           plan.method == Method::prime_lines || plan.method == Method::convolution;
+           plan.method == Method::rader || plan.method == Method::bluestein;
 }
 
 // Whether the transforms of level k are too long to go through each pass together.
@@ -146,25 +146,11 @@ template <class T, int sign>
 int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work, T factor = 1);
 template <class T, int sign>
 void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work, T factor = 1);
-// The first stage: lines of m numbers, to another place. Long codelets for pairs of float lines and for single ones
-// don't fit into the cache together, so an odd last line goes with the one before it again.
-template <class T>
-ZQR_INLINE void transform_stage(int m, Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, bool backward, T factor)
-{
-    const auto transform_lines = codelet<T>(m);
-    const bool again = sizeof(T) == 4 && m > 32 && count > 1 && count % 2;
-    transform_lines(from, to, count - again, backward, factor);
-    if (!again) return;
-    from.at += (count - 2) * from.dist;
-    to.at += (count - 2) * to.dist;
-    transform_lines(from, to, 2, backward, factor);
-}
-// The second stage: joins the spectra of the lines.
-template <class T, int sign> void join_lines(const DftCtx<T>& plan, const Cx<T>* spectra, Cx<T>* dst);
 
 // The others do not scale.
 template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);
-template <class T, int sign> void prime_lines(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);
+template <class T, int sign>  // of numbers `step` apart
+void rader(const DftCtx<T>& plan, const Cx<T>* src, int step, Cx<T>* dst, int p, Cx<T>* work);
 template <class T, int sign>
 void mixed_radix_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work);
 
@@ -175,10 +161,14 @@ template <class T, int sign> void real_two_stages(const DftCtx<T>& plan, const T
 // Leaves the forward spectrum in digit-reversed order, and expects the inverse's so.
 template <class T, int sign> void out_of_order(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);
 
-template <class T, int sign> int convolved(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work);
+// Between arrays of gen/arrays.h.
+template <int sign, class From, class To, class T>
+int bluestein(const DftCtx<T>& plan, From src, To dst, int n, Cx<T>* work);
+template <class T> int bluestein_real(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work);
+template <class T> int bluestein_real_inverse(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work);
+
+// Of data in two arrays, by the plan's method for complex numbers.
 template <class T, int sign>
-int convolved_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work);
-template <class T> int convolved_real(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work);
-template <class T> int convolved_real_inverse(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work);
+int transform_joined(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work);
 
 } // namespace zqr::signal

@@ -142,7 +142,7 @@ template <class T, int sign>
 void mixed_radix_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work)
 {
     const auto& [fact, length, stride, run, direct, twiddles] = plan.levels[0];
-    if (has_replaced_passes(plan)) return (void)convolved_split<T, sign>(plan, re, im, dst_re, dst_im, work);
+    if (has_replaced_passes(plan)) return (void)transform_joined<T, sign>(plan, re, im, dst_re, dst_im, work);
     Cx<T>* const scratch = aligned(work + fact * length);
     MixedRadix<T, sign>(plan, scratch).run(Separate<T>{re, im}, work);
 

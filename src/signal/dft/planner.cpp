@@ -1,7 +1,7 @@
 // Chooses the method for a length and builds the plan, in allocated memory or in the caller's.
 #include "planner.h"
 #include "exported.h"
-#include "signal/codelets/codelets.h"
+#include "signal/codelets/columns.h"
 #include "signal/fft/fft.h"
 
 #include <algorithm>
@@ -70,48 +70,98 @@ template <FftKind kind, class T> int build_fft(DftCtx<T>& plan, int flag, PlanMe
     return status;
 }
 
-// Whether a codelet is the best method for n numbers.
-template <class T> bool prefers_codelet(DftCtx<T>& plan, DftKind kind, int n)
+int largest_prime(int n)
 {
-    if (n > longest_codelet || kind == DftKind::split) return false;
-    if (plan.is_odd_real) return !factorise(plan, n);  // there are passes for real numbers
-    // An odd line of floats fills half a register, which passes do not mind.
-    return sizeof(T) == 8 || (n != 49 && n != 55 && n != 63);
+    int p = 1;
+    for (int d = 2; d * d <= n; d++)
+        for (; n % d == 0; n /= d) p = d;
+    return std::max(n, p);
 }
 
-// Whether a convolution takes less time than the sums for factors without a butterfly: measured, three of their terms
-// for each doubling of its length. Long ones don't fit into the cache, and need up to five times the memory.
-template <class T> bool prefers_convolution(const DftCtx<T>& plan, int n)
+// Whether n numbers are a prime, best transformed by a convolution of n - 1. If that takes codelets for larger factors,
+// it is slow; with other methods results lose digits.
+bool is_good_prime(int n)
 {
-    constexpr int longest = 1 << 18;
-    if (n > longest || n % (16 / sizeof(T)) || plan.is_out_of_order) return false;  // without blocks, sums are faster
-    int terms = 0;
-    for (int k = 0; k <= plan.last_level + 1; k++)
-        if (plan.levels[k].factor > largest_butterfly) terms += plan.levels[k].factor;
-    const double length = convolution_length(n);
-    return 3 * length * std::log2(length) < double(n) * terms;
+    constexpr int longest = 1 << 24;  // multiples of a primitive root have to fit into an int
+    return n < longest && largest_prime(n) == n && largest_prime(n - 1) <= 43;
+}
+
+double convolution_time(int n)  // in no unit
+{
+    const int length = convolution_length(n, false);
+    return (power_of_two(length) ? 0.8 : 1) * length * std::log2(length);
+}
+
+struct Choice {
+    Method method;
+    Method first;    // what it would be without codelets. Callers may know how much memory that takes
+    int factor = 0;  // of the second of two stages
+};
+
+template <class T> Choice choose(DftCtx<T>& plan, DftKind kind, int n, bool for_caller)
+{
+    const bool has_passes = factorise(plan, n), has_butterflies = beside_butterflies(n) == 1;
+    const Method first = has_passes ? plan.is_out_of_order ? Method::out_of_order : Method::mixed_radix
+                       : n <= DftLimits<T>::direct ? Method::direct : Method::bluestein;
+    const Choice keep = {first, first};
+    const bool own_passes = kind == DftKind::split || plan.is_odd_real;
+    if (plan.is_out_of_order || (own_passes && has_butterflies)) return keep;
+
+    // An odd line of floats fills half a register, which passes do not mind.
+    const auto pays = [&](int line) { return sizeof(T) == 8 || line % 2 == 0 || !has_butterflies; };
+    if (n <= longest_codelet && (plan.is_odd_real ? !has_passes : n < 49 || pays(n))) return {Method::codelet, first};
+    if (plan.is_odd_real && for_caller) return keep;
+    if (const int f = column_factor(n); f && pays(n / f)) return {Method::two_stages, first, f};
+    if (has_butterflies || for_caller) return keep;
+
+    int rest = n;  // without the factors that have codelets
+    for (int p = 2; p <= longest_codelet; p++)
+        while (rest % p == 0) rest /= p;
+    const bool has_fast_lines = rest == 1 || is_good_prime(rest);
+    if (rest == n) return has_fast_lines ? Choice{Method::rader, first} : keep;
+    // One convolution of all numbers may take less time than one for each line.
+    if (!has_fast_lines && 1.1 * (n / rest) * convolution_time(rest) > convolution_time(n))
+        return {Method::bluestein, first};
+    return {Method::two_stages, first, second_factor<T>(n)};
 }
 
 template <class T>
-int build_method(DftCtx<T>& plan, int n, Cx<T>*& base, int order, PlanMemory& tables, PlanMemory& scratch)
+int build_method(DftCtx<T>& plan, Choice choice, int n, Cx<T>*& base, int order, PlanMemory& tables,
+    PlanMemory& scratch)
 {
-    const bool factored = factorise(plan, n);
-    if (factored && (tables.is_callers() || !prefers_convolution(plan, n))) {
-        plan.method = plan.is_out_of_order ? Method::out_of_order : Method::mixed_radix;
+    const auto [method, first, f] = choice;
+    plan.method = method;
+    switch (method) {
+    case Method::codelet: {
+        // It needs no memory, but keeps the sizes of the method whose place it takes: callers may know them.
+        auto unread = PlanMemory::counted(), unread_scratch = PlanMemory::counted();
+        Cx<T>* no_roots = nullptr;
+        const int status = build_method(plan, {first, first}, n, no_roots, order, unread, unread_scratch);
+        tables.skip(unread);
+        scratch.skip(unread_scratch);
+        plan.method = method;
+        return status;
+    }
+    case Method::two_stages:
+        plan.is_factored = 1;
+        return plan.is_odd_real ? build_real_two_stages(plan, f, n / f, base, tables, scratch)
+                                : build_two_stages(plan, f, n / f, base, order, tables, scratch);
+    case Method::mixed_radix:
+    case Method::out_of_order:
         plan.is_factored = 1;
         return build_levels(plan, n, base, order, tables, scratch);
-    }
-    if (!factored && n <= DftLimits<T>::direct) {
-        plan.method = Method::direct;
+    case Method::direct:
         if (!tables.take(plan.direct, direct_table_bytes<T>(n))) return no_memory;
         if (plan.direct) fill_direct_table(plan.direct, n, base, order);
         plan.work_size = n * int(plan.is_odd_real ? sizeof(T) : sizeof(Cx<T>)) + 64;
         return primitive_ok;
+    default:
+        plan.levels[0] = {n, 1, 1, 1, nullptr, nullptr};  // for those who take it for a plan with passes
+        if (method == Method::rader) return build_rader(plan, n, base, order, tables, scratch);
+        if (n >= DftLimits<T>::convolved) return bad_length;
+        if (order == n) scratch.give_back(std::exchange(base, nullptr));  // it makes roots of its own
+        return build_bluestein(plan, n, base, order, tables, scratch);
     }
-    if (n >= DftLimits<T>::convolved) return bad_length;
-    plan.levels[0] = {n, 1, 1, 1, nullptr, nullptr};  // for those who take it for a plan with passes
-    if (order == n) scratch.give_back(std::exchange(base, nullptr));  // it makes roots of its own
-    return build_convolution(plan, n, base, order, tables, scratch);
 }
 
 } // namespace
@@ -138,11 +188,11 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
     const int n = halved ? len / 2 : len;
     plan.is_out_of_order = kind == DftKind::out_of_order && len >= Limits::out_of_order;
     plan.is_odd_real = kind == DftKind::real && !halved;
-    const bool by_codelet = prefers_codelet(plan, kind, n);
+    const Choice choice = choose(plan, kind, n, tables.is_callers());
 
     Cx<T>* base;
     if (!scratch.take(base, len * int64_t(sizeof *base))) return no_memory;
-    if (base && (halved || !by_codelet)) fill_roots(base, len);
+    if (base && (halved || choice.method != Method::codelet)) fill_roots(base, len);
 
     const auto build = [&]() -> int {
         if (halved) {
@@ -155,41 +205,31 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
             }
             if (n <= Limits::small) return primitive_ok;
         }
-        if (by_codelet) {
-            // It needs no memory, but keeps the sizes of the method whose place it takes: callers may know them.
-            auto unread = PlanMemory::counted(), unread_scratch = PlanMemory::counted();
-            Cx<T>* no_roots = nullptr;
-            const int status = build_method(plan, n, no_roots, len, unread, unread_scratch);
-            tables.skip(unread);
-            scratch.skip(unread_scratch);
-            plan.method = Method::codelet;
-            return status;
-        }
-        const bool two_stages = plan.is_odd_real ? !tables.is_callers() && beside_butterflies(n) > 1
-                                                 : kind != DftKind::split && !plan.is_out_of_order;
-        if (const int f = two_stages ? second_factor<T>(n) : 0) {
-            plan.method = Method::two_stages;
-            plan.is_factored = 1;
-            return plan.is_odd_real ? build_real_two_stages(plan, f, n / f, base, tables)
-                                    : build_two_stages(plan, f, n / f, base, len, tables);
-        }
-        const bool splits_primes = kind != DftKind::split && !plan.is_out_of_order && !tables.is_callers();
-        if (const int p = splits_primes ? large_prime(n) : 0) {
-            plan.method = Method::prime_lines;
-            plan.is_factored = 1;
-            const int status = build_prime_lines(plan, n / p, p, base, len, tables, scratch);
-            if (plan.is_odd_real) plan.work_size += up64(n * sizeof *base);
-            return status;
-        }
-        return build_method(plan, n, base, len, tables, scratch);
+        const int status = build_method(plan, choice, n, base, len, tables, scratch);
+        // Data in two arrays become as many complex numbers first, and so does a prime number of reals.
+        const bool joins = kind == DftKind::split ? plan.method == Method::two_stages || plan.method == Method::rader
+                                                  : plan.is_odd_real && plan.method == Method::rader;
+        return status || !joins ? status : set_buffer(plan.work_size, plan.work_size + up64(n * sizeof *base));
     };
     const int status = build();
     scratch.give_back(base);
     return status;
 }
 
+template <class T>
+int build_inner_plan(DftCtx<T>& plan, DftCtx<T>& inner, int length, PlanMemory& tables, PlanMemory& scratch)
+{
+    if (!tables.take(plan.inner, sizeof plan)) return no_memory;
+    inner = {};
+    const int status = build_plan(inner, DftKind::interleaved, length, 8, 0, tables, scratch);
+    if (plan.inner) *plan.inner = inner;
+    return status;
+}
+
 template int build_plan(DftCtx<float>&, DftKind, int, int, int, PlanMemory&, PlanMemory&);
 template int build_plan(DftCtx<double>&, DftKind, int, int, int, PlanMemory&, PlanMemory&);
+template int build_inner_plan(DftCtx<float>&, DftCtx<float>&, int, PlanMemory&, PlanMemory&);
+template int build_inner_plan(DftCtx<double>&, DftCtx<double>&, int, PlanMemory&, PlanMemory&);
 
 namespace {
 
@@ -199,7 +239,7 @@ template <class T> void release(DftCtx<T>* plan)
     for (void* table : {(void*)plan->direct, (void*)plan->recombination, (void*)plan->inverse_recombination,
              (void*)plan->chirp, (void*)plan->filter, (void*)plan->fft, (void*)plan->starts})
         zqr_serv_deallocate(table);
-    release(plan->convolution);
+    release(plan->inner);
     void* released = nullptr;
     for (int k = 0; plan->is_factored && k <= plan->last_level + 1; k++) {
         zqr_serv_deallocate(plan->levels[k].twiddles);

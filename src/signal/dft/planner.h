@@ -60,29 +60,25 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
 template <class T>
 int build_levels(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);
 
-// The mixed-radix part of a plan that two codelets can carry out: f spectra of m numbers, f being the answer of
-// second_factor(f m). That is 0 where other methods are better.
+// The part of a plan for n = f m numbers in two stages, or for as many reals if n is odd. f is the answer of
+// second_factor(n), 1 if there is none.
 template <class T> int second_factor(int n);
 template <class T>
-int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, int order, PlanMemory& tables);
-
-// With a large prime p in the place of m, the answer of large_prime(f p). That is 0 where other methods are better.
-int large_prime(int n);
-template <class T>
-int build_prime_lines(DftCtx<T>& plan, int f, int p, const Cx<T>* base, int order, PlanMemory& tables,
+int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, int order, PlanMemory& tables,
     PlanMemory& scratch);
+template <class T>
+int build_real_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, PlanMemory& tables, PlanMemory& scratch);
 
-// Two stages for an odd number of real values. `base` holds as many roots.
-template <class T> int build_real_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, PlanMemory& tables);
+// The parts that compute a transform of length n as a convolution: of a prime one less, or of a longer one.
+template <class T>
+int build_rader(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);
+int convolution_length(int n, bool for_caller);
+template <class T>
+int build_bluestein(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);
 
-// The plan that carries out a plan's convolution. `inner` is a copy of it, also where nothing is kept.
+// The plan for what these do in between. `inner` is a copy of it, also where nothing is kept.
 template <class T>
 int build_inner_plan(DftCtx<T>& plan, DftCtx<T>& inner, int length, PlanMemory& tables, PlanMemory& scratch);
-
-// The part of a plan that computes a transform of length n as a convolution, of a longer one.
-int convolution_length(int n);
-template <class T>
-int build_convolution(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);
 
 // Work areas are counted in 32 bits; a larger one cannot be had.
 inline int set_buffer(int& size, int64_t bytes)

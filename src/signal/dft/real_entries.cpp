@@ -14,37 +14,37 @@ namespace {
 template <class T, int sign>
 void transform_as_complex(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* x, Cx<T>* work)
 {
-    const int n = plan.length;
+    const int n = plan.length, pairs = n / 2;
     // Whole numbers are stored: the codelet would wait for parts.
-    for (int i = 0; i < n; i++) {
-        const int k = std::min(i, n - i);
-        const bool real = sign == forward || i == 0;
-        const Pack<Cx<T>> z = real ? Pack<Cx<T>>{pairs<T>(src[i], 0)} : load1((const Cx<T>*)(src + 2 * k - 1));
-        store1(x + i, real || i == k ? z : conjugate(z));
+    store1(x, {signal::pairs<T>(src[0], 0)});
+    if (sign == forward) for (int i = 1; i < n; i++) store1(x + i, {signal::pairs<T>(src[i], 0)});
+    else for (int k = 0; k < pairs; k++) {
+        const auto z = load1((const Cx<T>*)(src + 1) + k);
+        store1(x + 1 + k, z);
+        store1(x + n - 1 - k, conjugate(z));
     }
     transform<T, sign>(plan, x, x, n, work);
-    if (sign == forward) {
-        dst[0] = x[0].re;
-        memcpy(dst + 1, x + 1, (n - 1) * sizeof(T));
-    } else for (int i = 0; i < n; i++) dst[i] = x[i].re;
+    dst[0] = x[0].re;
+    if (sign == forward) for (int k = 0; k < pairs; k++) store1((Cx<T>*)(dst + 1) + k, load1(x + 1 + k));
+    else for (int i = 1; i < n; i++) dst[i] = x[i].re;
 }
 
 template <class T, int sign> int transform_odd(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
 {
-    const int n = plan.length;
     switch (plan.method) {
     case Method::codelet: {
-        Cx<T> x[longest_codelet];
+        alignas(16) Cx<T> x[longest_codelet];
         transform_as_complex<T, sign>(plan, src, dst, x, work);
         break;
     }
-    case Method::prime_lines: transform_as_complex<T, sign>(plan, src, dst, work, aligned(work + n)); break;
+    case Method::rader: transform_as_complex<T, sign>(plan, src, dst, work, aligned(work + plan.length)); break;
+    case Method::bluestein:
+        return sign == forward ? bluestein_real(plan, src, dst, work) : bluestein_real_inverse(plan, src, dst, work);
     case Method::two_stages: real_two_stages<T, sign>(plan, src, dst, work); break;
     case Method::mixed_radix: mixed_radix_real<T, sign>(plan, src, dst, (T*)work); break;
-    case Method::convolution:
-        return sign == forward ? convolved_real(plan, src, dst, work) : convolved_real_inverse(plan, src, dst, work);
     default:
-        (sign == forward ? Exported<T>::direct_real : Exported<T>::direct_real_inverse)(src, dst, n, plan.direct, work);
+        (sign == forward ? Exported<T>::direct_real : Exported<T>::direct_real_inverse)(src, dst, plan.length,
+            plan.direct, work);
     }
     return primitive_ok;
 }
@@ -84,16 +84,24 @@ template <class T, int sign, Order order> int transform_real(const T* src, T* ds
         src = dst;
     }
 
+    // A zero comes second in this order. Unless the input is there, an odd length leaves room for it at once: to move
+    // what was just written takes as long as a short transform.
+    const bool leaves_room = sign == forward && order == Order::ccs && n % 2 && src != dst;
+    T* const y = dst + leaves_room;
     int status = primitive_ok;
     if (n <= DftLimits<T>::small) {
-        if (scaled) dft_kernel<ScaledRealKernel<T>>(sign, n)(src, dst, plan->factor);
-        else dft_kernel<RealKernel<T>>(sign, n)(src, dst);
+        if (scaled) dft_kernel<ScaledRealKernel<T>>(sign, n)(src, y, plan->factor);
+        else dft_kernel<RealKernel<T>>(sign, n)(src, y);
     }
     else {
-        status = (n % 2 ? transform_odd<T, sign> : transform_even<T, sign>)(*plan, src, dst, work.start);
-        if (scaled && !status) scale(dst, n, plan->factor);
+        status = (n % 2 ? transform_odd<T, sign> : transform_even<T, sign>)(*plan, src, y, work.start);
+        if (scaled && !status) scale(y, n, plan->factor);
     }
-    if (sign == forward) reorder<order>(dst, n);
+    if (leaves_room) {
+        dst[0] = y[0];
+        dst[1] = 0;
+    }
+    else if (sign == forward) reorder<order>(dst, n);
     return status;
 }
 

@@ -1,9 +1,7 @@
 // Transforms of an odd number n = f m of real values with a codelet for each factor. As in the transforms of complex
 // numbers, f lines of m values are transformed, then m columns across their spectra. But two lines go together as the
 // parts of complex numbers, and half of the columns are enough: the others give the conjugates of the same results.
-#include "planner.h"
-#include "signal/codelets/columns.h"
-#include "signal/gen/lanes.h"
+#include "two_stages.h"
 
 #include <algorithm>
 
@@ -53,19 +51,23 @@ template <class T> struct RealStages {
             });
     }
 
-    // Between the values and rows of pairs.
-    void pair_up(const T* src, Cx<T>* rows) const
+    // Between the values and lines of pairs.
+    void pair_up(const T* src, Strided<Cx<T>> lines) const
     {
-        for (int i = 0; i < m; i++, src += f, rows += pairs) {
-            copy(pairs - 1, (const Cx<T>*)src, rows);
-            store1(rows + pairs - 1, {signal::pairs<T>(src[f - 1], 0)});
+        for (int i = 0; i < m; i++, src += f, lines.at += lines.stride) {
+            const auto x = (const Cx<T>*)src;
+            Cx<T>* to = lines.at;
+            for (int p = 0; p < pairs - 1; p++, to += lines.dist) store1(to, load1(x + p));
+            store1(to, {signal::pairs<T>(src[f - 1], 0)});
         }
     }
-    void part(const Cx<T>* rows, T* dst) const
+    void part(Strided<const Cx<T>> lines, T* dst) const
     {
-        for (int i = 0; i < m; i++, dst += f, rows += pairs) {
-            copy(pairs - 1, rows, (Cx<T>*)dst);
-            dst[f - 1] = rows[pairs - 1].re;
+        for (int i = 0; i < m; i++, dst += f, lines.at += lines.stride) {
+            const auto y = (Cx<T>*)dst;
+            const Cx<T>* from = lines.at;
+            for (int p = 0; p < pairs - 1; p++, from += lines.dist) store1(y + p, load1(from));
+            dst[f - 1] = from->re;
         }
     }
 
@@ -99,7 +101,8 @@ private:
 
 } // namespace
 
-template <class T> int build_real_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, PlanMemory& tables)
+template <class T> int build_real_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, PlanMemory& tables,
+    PlanMemory& scratch)
 {
     plan.levels[0] = {f, m, 1, 1, nullptr, nullptr};
     plan.levels[1].factor = m;
@@ -108,7 +111,7 @@ template <class T> int build_real_two_stages(DftCtx<T>& plan, int f, int m, cons
     Cx<T>*& factors = plan.levels[0].twiddles;
     if (!tables.take(factors, element * stages.lines_size())) return no_memory;
     if (factors) stages.fill_factors(factors, base);
-    return set_buffer(plan.work_size, element * (stages.lines_size() + stages.spectra_size()) + 128);
+    return build_lines(plan, m, element * (stages.lines_size() + stages.spectra_size()), tables, scratch);
 }
 
 template <class T, int sign> void real_two_stages(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
@@ -117,10 +120,13 @@ template <class T, int sign> void real_two_stages(const DftCtx<T>& plan, const T
     const RealStages<T> stages{f, m};
     const int pairs = stages.pairs, half = stages.half;
     Cx<T>* const spectra = aligned(work + stages.lines_size());
+    Cx<T>* const inner_work = aligned(spectra + stages.spectra_size());
+    // A codelet takes pairs from where they lie side by side, a plan where their spectra are.
+    const Strided<Cx<T>> lines = {spectra, 1, m + 1}, values = plan.inner ? lines : Strided<Cx<T>>{work, pairs, 1};
     const auto transform_column = codelet<T>(f);
     if (sign == forward) {
-        stages.pair_up(src, work);
-        transform_stage<T>(m, {work, pairs, 1}, {spectra, 1, m + 1}, pairs, false, 1);
+        stages.pair_up(src, values);
+        transform_lines<T, sign>(plan, {values.at, values.stride, values.dist}, lines, pairs, 1, inner_work);
         stages.separate(spectra, factors, work);
         transform_column({work, half, 1}, {work, half, 1}, half, false, 1);
         stages.store_spectrum(work, dst);
@@ -130,13 +136,13 @@ template <class T, int sign> void real_two_stages(const DftCtx<T>& plan, const T
         transform_column({work, half, 1}, {work, half, 1}, half, true, 1);
         std::fill_n(work + f * half, half, Cx<T>(0));  // the partner of the last line
         stages.combine(work, factors, spectra);
-        transform_stage<T>(m, {spectra, 1, m + 1}, {work, pairs, 1}, pairs, true, 1);
-        stages.part(work, dst);
+        transform_lines<T, sign>(plan, {spectra, 1, m + 1}, values, pairs, 1, inner_work);
+        stages.part({values.at, values.stride, values.dist}, dst);
     }
 }
 
 #define REAL_TWO_STAGES(T)                                                                   \
-    template int build_real_two_stages(DftCtx<T>&, int, int, const Cx<T>*, PlanMemory&);     \
+    template int build_real_two_stages(DftCtx<T>&, int, int, const Cx<T>*, PlanMemory&, PlanMemory&);     \
     template void real_two_stages<T, forward>(const DftCtx<T>&, const T*, T*, Cx<T>*);       \
     template void real_two_stages<T, inverse>(const DftCtx<T>&, const T*, T*, Cx<T>*);
 REAL_TWO_STAGES(float)

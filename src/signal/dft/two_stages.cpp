@@ -1,8 +1,8 @@
-// Transforms of n = f m numbers with a codelet for each factor: f of length m, each on every f-th number, then m of
-// length f across their spectra.
-#include "planner.h"
+// Transforms of n = f m numbers: f lines of m, each of every f-th number, then m columns of f across their spectra.
+// Columns have codelets; lines have one too, or a plan of their own.
+#include "two_stages.h"
 #include "signal/codelets/columns.h"
-#include "signal/gen/lanes.h"
+#include "trans/copy.h"
 
 #include <algorithm>
 
@@ -11,46 +11,81 @@ namespace {
 
 template <class T> constexpr int columns = 16 / sizeof(Cx<T>);  // in a register
 
+// Joining codelets turn the spectra as well. Their twiddles take four times the memory of the numbers: long transforms
+// keep them once, and turn first.
+template <class T> bool fits_joining(int n) { return n * sizeof(Cx<T>) < 2 << 20; }
+template <class T> bool has_joining_codelet(int f, int n) { return f <= longest_joining && fits_joining<T>(n); }
+
 // Of the twiddles of one direction.
 template <class T> int table_size(int f, int m) { return 2 * (m + m % columns<T>) * (f - 1); }
+
+template <class T> void fill_for_codelet(Cx<T>* out, int f, int m, const Cx<T>* base, int step)
+{
+    const int size = table_size<T>(f, m);
+    for (int j = 0; j < m; j += columns<T>)
+        for (int digit = 1; digit < f; digit++, out += columns<T>)
+            for (int i = std::min(j, m - columns<T>), end = i + columns<T>; i < end; i++, out++) {
+                const Cx<T> w = base[i * digit * step];
+                out[0] = out[size] = {w.re, w.re};
+                out[columns<T>] = {-w.im, w.im};
+                out[columns<T> + size] = {w.im, -w.im};
+            }
+}
 
 } // namespace
 
 template <class T> int second_factor(int n)
 {
-    if (n <= longest_codelet) return 0;
-    const int f = column_factor(n);
-    // Single precision takes an odd last column twice: for small factors, passes are faster then.
-    return f && sizeof(T) == 4 && beside_butterflies(n) == 1 && n / f % 2 ? 0 : f;
+    const auto divisor = [&](int f) {
+        while (n % f) f--;
+        return f;
+    };
+    const int f = fits_joining<T>(n) ? divisor(longest_joining) : 1;
+    return f > 1 ? f : divisor(longest_codelet);
 }
 
-template <class T> int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, int order, PlanMemory& tables)
+template <class T>
+int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, int order, PlanMemory& tables,
+    PlanMemory& scratch)
 {
     plan.levels[0] = {f, m, 1, 1, nullptr, nullptr};
     plan.levels[1].factor = m;
     Cx<T>*& twiddles = plan.levels[0].twiddles;
     const int64_t element = sizeof(Cx<T>);
-    const int size = table_size<T>(f, m);
-    if (!tables.take(twiddles, 2 * element * size)) return no_memory;
-    if (Cx<T>* out = twiddles) {
-        const int step = order / (f * m);
-        for (int j = 0; j < m; j += columns<T>)
-            for (int digit = 1; digit < f; digit++, out += columns<T>)
-                for (int i = std::min(j, m - columns<T>), end = i + columns<T>; i < end; i++, out++) {
-                    const Cx<T> w = base[i * digit * step];
-                    out[0] = out[size] = {w.re, w.re};
-                    out[columns<T>] = {-w.im, w.im};
-                    out[columns<T> + size] = {w.im, -w.im};
-                }
-    }
-    return set_buffer(plan.work_size, element * f * m + 128);
+    const int step = order / (f * m);
+    const bool joins = has_joining_codelet<T>(f, f * m);
+    if (!tables.take(twiddles, element * (joins ? 2 * table_size<T>(f, m) : f * m))) return no_memory;
+    if (twiddles && joins) fill_for_codelet(twiddles, f, m, base, step);
+    else if (twiddles)
+        for (int r = 0; r < f; r++)
+            for (int k = 0; k < m; k++) twiddles[r * m + k] = base[r * k * step];
+    return build_lines(plan, m, element * f * m, tables, scratch);
 }
 
-template <class T, int sign> void join_lines(const DftCtx<T>& plan, const Cx<T>* spectra, Cx<T>* dst)
+template <class T>
+int build_lines(DftCtx<T>& plan, int m, int64_t own_work, PlanMemory& tables, PlanMemory& scratch)
 {
-    const auto& [f, m, stride, run, direct, twiddles] = plan.levels[0];
-    constexpr bool backward = sign == inverse;
-    joining_codelet<T>(f)(spectra, dst, m, twiddles + backward * table_size<T>(f, m), backward);
+    if (m <= longest_codelet) return set_buffer(plan.work_size, own_work + 128);
+    DftCtx<T> inner;
+    const int status = build_inner_plan(plan, inner, m, tables, scratch);
+    return status ? status : set_buffer(plan.work_size, own_work + inner.work_size + 192);
+}
+
+template <class T, int sign>
+void transform_long_lines(const DftCtx<T>& plan, Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, T factor,
+    Cx<T>* work)
+{
+    const DftCtx<T>& inner = *plan.inner;
+    const int m = plan.levels[0].columns;
+    // Primes are read in an order of their own.
+    const bool reads_any = inner.method == Method::rader && count * m < 1 << 16;
+    if (!reads_any && from.at != to.at)
+        trans::copy_transposed(m, count, [](auto x) { return x; }, from.at, from.stride, to.at, to.dist);
+    for (int r = 0; r < count; r++, from.at += from.dist, to.at += to.dist) {
+        if (reads_any) rader<T, sign>(inner, from.at, from.stride, to.at, m, work);
+        else transform<T, sign>(inner, to.at, to.at, m, work);
+        if (factor != 1) scale(&to.at->re, 2 * m, factor);
+    }
 }
 
 template <class T, int sign>
@@ -58,17 +93,23 @@ void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work
 {
     const auto& [f, m, stride, run, direct, twiddles] = plan.levels[0];
     constexpr bool backward = sign == inverse;
-    transform_stage<T>(m, {src, f, 1}, {work, 1, m}, f, backward, factor);
-    join_lines<T, sign>(plan, work, dst);
+    transform_lines<T, sign>(plan, {src, f, 1}, {work, 1, m}, f, factor, aligned(work + f * m));
+    if (has_joining_codelet<T>(f, f * m))
+        return joining_codelet<T>(f)(work, dst, m, twiddles + backward * table_size<T>(f, m), backward);
+    sweep<Cx<T>>(f * m, 0, [&](auto at) { at.store(work, conj(at.load(twiddles), backward) * at.load(work)); });
+    codelet<T>(f)({work, m, 1}, {dst, m, 1}, m, backward, 1);
 }
 
-#define TWO_STAGES(T)                                                                          \
-    template int second_factor<T>(int);                                                        \
-    template int build_two_stages(DftCtx<T>&, int, int, const Cx<T>*, int, PlanMemory&);       \
-    template void join_lines<T, forward>(const DftCtx<T>&, const Cx<T>*, Cx<T>*);              \
-    template void join_lines<T, inverse>(const DftCtx<T>&, const Cx<T>*, Cx<T>*);              \
-    template void two_stages<T, forward>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*, T);   \
-    template void two_stages<T, inverse>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*, T);
+#define STAGES(T, sign)                                                                                \
+    template void two_stages<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*, T);              \
+    template void transform_long_lines<T, sign>(const DftCtx<T>&, Strided<const Cx<T>>, Strided<Cx<T>>, \
+        int, T, Cx<T>*);
+#define TWO_STAGES(T)                                                                                  \
+    template int second_factor<T>(int);                                                                \
+    template int build_two_stages(DftCtx<T>&, int, int, const Cx<T>*, int, PlanMemory&, PlanMemory&);  \
+    template int build_lines(DftCtx<T>&, int, int64_t, PlanMemory&, PlanMemory&);                      \
+    STAGES(T, forward)                                                                                 \
+    STAGES(T, inverse)
 TWO_STAGES(float)
 TWO_STAGES(double)
 

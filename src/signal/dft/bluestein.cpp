@@ -2,13 +2,13 @@
 // convolution, y[k] = c[k] sum over n of x[n] c[n] conj(c[k - n]), and that runs through transforms of a longer,
 // smooth length.
 #include "planner.h"
-#include "signal/gen/lanes.h"
+#include "signal/gen/arrays.h"
 
 #include <algorithm>
 
 namespace zqr::signal {
 
-int convolution_length(int n)
+int convolution_length(int n, bool for_caller)
 {
     static constexpr int lengths[] = {128, 144, 160, 192, 200, 256, 288, 320, 384, 400, 512, 576, 640, 768, 800, 1024,
         1152, 1280, 1536, 1600, 2048, 2304, 2560, 3072, 3200, 4096, 4608, 5120, 6144, 6400, 8192};
@@ -17,8 +17,9 @@ int convolution_length(int n)
         if (length >= least) return length;
     int length = 8192;
     while (length < least) length *= 2;
-    const int shorter = length / 8 * 5;  // three quarters of the time of a power of two
-    return shorter < least ? length : shorter;
+    for (const int sixteenths : {9, 10, 12})  // 70, 80 and 90 % of the time of a power of two
+        if (length / 16 * sixteenths >= least && (sixteenths == 10 || !for_caller)) return length / 16 * sixteenths;
+    return length;
 }
 
 namespace {
@@ -30,31 +31,21 @@ template <class T> int convolve(const DftCtx<T>& plan, int n, Cx<T>* work)
     const int half = length / 2 + 1;
     const Cx<T>* const filter = plan.filter;
     std::fill(work + n, work + length, Cx<T>(0));
-    if (const int status = transform<T, forward>(*plan.convolution, work, work, length, work + length)) return status;
+    if (const int status = transform<T, forward>(*plan.inner, work, work, length, work + length)) return status;
     sweep<Cx<T>>(half, 0, [&](auto at) { at.store(work, at.load(work) * at.load(filter)); });
     Cx<T>* const rest = work + half;
     sweep<Cx<T>>(length - half, 0, [&](auto at) { at.store(rest, at.load(rest) * at.load(filter + half - 2, -1)); });
-    return transform<T, inverse>(*plan.convolution, work, work, length, work + length);
+    return transform<T, inverse>(*plan.inner, work, work, length, work + length);
 }
 
 } // namespace
 
 template <class T>
-int build_inner_plan(DftCtx<T>& plan, DftCtx<T>& inner, int length, PlanMemory& tables, PlanMemory& scratch)
-{
-    if (!tables.take(plan.convolution, sizeof plan)) return no_memory;
-    inner = {};
-    const int status = build_plan(inner, DftKind::interleaved, length, 8, 0, tables, scratch);
-    if (plan.convolution) *plan.convolution = inner;
-    return status;
-}
-
-template <class T>
-int build_convolution(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch)
+int build_bluestein(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch)
 {
     constexpr int element = sizeof(Cx<T>);
-    const int length = convolution_length(n);
-    plan.method = Method::convolution;
+    const int length = convolution_length(n, tables.is_callers());
+    plan.method = Method::bluestein;
     plan.convolution_length = length;
     // Half of the filter is enough; a caller's memory has room for all of it, which saves work memory.
     const int apart = tables.is_callers() ? 0 : length, kept = apart ? length / 2 + 1 : length;
@@ -86,40 +77,29 @@ int build_convolution(DftCtx<T>& plan, int n, const Cx<T>* base, int order, Plan
     return status;
 }
 
-template int build_inner_plan(DftCtx<float>&, DftCtx<float>&, int, PlanMemory&, PlanMemory&);
-template int build_inner_plan(DftCtx<double>&, DftCtx<double>&, int, PlanMemory&, PlanMemory&);
-template int build_convolution(DftCtx<float>&, int, const Cx<float>*, int, PlanMemory&, PlanMemory&);
-template int build_convolution(DftCtx<double>&, int, const Cx<double>*, int, PlanMemory&, PlanMemory&);
+template int build_bluestein(DftCtx<float>&, int, const Cx<float>*, int, PlanMemory&, PlanMemory&);
+template int build_bluestein(DftCtx<double>&, int, const Cx<double>*, int, PlanMemory&, PlanMemory&);
 
-// The inverse at k is the forward transform at -k.
-template <class T, int sign> int convolved(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work)
+// An inverse transform is the conjugate of the forward one of the conjugates.
+template <int sign, class From, class To, class T>
+int bluestein(const DftCtx<T>& plan, From src, To dst, int n, Cx<T>* work)
 {
+    constexpr bool backward = sign == inverse;
     const Cx<T>* const chirp = plan.chirp;
-    sweep<Cx<T>>(n, 0, [&](auto at) { at.store(work, at.load(src) * at.load(chirp)); });
+    sweep<Cx<T>>(n, 0, [&](auto at) ZQR_LAMBDA {
+        const Pack<Cx<T>> x = at.whole ? src.load(at.i) : src.load1(at.i);
+        at.store(work, conj(x, backward) * at.load(chirp));
+    });
     if (const int status = convolve(plan, n, work)) return status;
-    sweep<Cx<T>>(n, 0, [&](auto at) { at.store(dst, at.load(work) * at.load(chirp)); });
-    if (sign == inverse) std::reverse(dst + 1, dst + n);
-    return primitive_ok;
-}
-
-template <class T, int sign>
-int convolved_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work)
-{
-    const int n = plan.length;
-    const Cx<T>* const chirp = plan.chirp;
-    for (int k = 0; k < n; k++) work[k] = Cx<T>(re[k], im[k]) * chirp[k];
-    if (const int status = convolve(plan, n, work)) return status;
-    for (int k = 0; k < n; k++) {
-        const Cx<T> y = work[k] * chirp[k];
-        const int at = sign == inverse && k ? n - k : k;
-        dst_re[at] = y.re;
-        dst_im[at] = y.im;
-    }
+    sweep<Cx<T>>(n, 0, [&](auto at) ZQR_LAMBDA {
+        const Pack<Cx<T>> y = conjugate(at.load(work) * at.load(chirp), backward);
+        at.whole ? dst.store(at.i, y) : dst.store1(at.i, y);
+    });
     return primitive_ok;
 }
 
 // Half spectra lie in pairs after the first number, or after the first two if n is even.
-template <class T> int convolved_real(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
+template <class T> int bluestein_real(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
 {
     const int n = plan.length;
     const Cx<T>* const chirp = plan.chirp;
@@ -136,7 +116,7 @@ template <class T> int convolved_real(const DftCtx<T>& plan, const T* src, T* ds
 }
 
 // Transforms the conjugate of the whole spectrum forward.
-template <class T> int convolved_real_inverse(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
+template <class T> int bluestein_real_inverse(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
 {
     const int n = plan.length;
     const Cx<T>* const chirp = plan.chirp;
@@ -158,7 +138,7 @@ template <class T>
 int count_convolution(DftCtx<T>* plan, int n, int order, int* tables_size, int* scratch_size, int* buffer_size)
 {
     auto tables = PlanMemory::counted(), scratch = PlanMemory::counted();
-    const int status = build_convolution<T>(*plan, n, nullptr, order, tables, scratch);
+    const int status = build_bluestein<T>(*plan, n, nullptr, order, tables, scratch);
     *tables_size = tables.bytes();
     *scratch_size = scratch.bytes();
     *buffer_size = up64(plan->work_size);
@@ -168,12 +148,12 @@ template <class T>
 int place_convolution(DftCtx<T>* plan, int n, const Cx<T>* base, int order, void* tables_at, void* scratch_at)
 {
     auto tables = PlanMemory::placed(tables_at), scratch = PlanMemory::placed(scratch_at);
-    return build_convolution(*plan, n, base, order, tables, scratch);
+    return build_bluestein(*plan, n, base, order, tables, scratch);
 }
 template <class T> int allocate_convolution(DftCtx<T>* plan, int n, const Cx<T>* base, int order)
 {
     auto tables = PlanMemory::allocated(), scratch = PlanMemory::allocated();
-    return build_convolution(*plan, n, base, order, tables, scratch);
+    return build_bluestein(*plan, n, base, order, tables, scratch);
 }
 
 // One function for both directions, as callers outside know it: also for lengths that have a faster method now.
@@ -183,29 +163,29 @@ int transform_either(const DftCtx<T>* plan, const Cx<T>* src, Cx<T>* dst, int n,
     return (direction < 0 ? transform<T, inverse> : transform<T, forward>)(*plan, src, dst, n, work, 1);
 }
 template <class T>
-int convolved_split_either(const DftCtx<T>* plan, const T* re, const T* im, T* dst_re, T* dst_im, int direction,
+int transform_split_either(const DftCtx<T>* plan, const T* re, const T* im, T* dst_re, T* dst_im, int direction,
     Cx<T>* work)
 {
-    return (direction < 0 ? convolved_split<T, inverse> : convolved_split<T, forward>)(*plan, re, im, dst_re, dst_im,
+    return (direction < 0 ? transform_joined<T, inverse> : transform_joined<T, forward>)(*plan, re, im, dst_re, dst_im,
         work);
 }
 
 } // namespace
 
-#define CONVOLVED(T, sign)                                                                        \
-    template int signal::convolved<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*); \
-    template int signal::convolved_split<T, sign>(const DftCtx<T>&, const T*, const T*, T*, T*, Cx<T>*);
-#define CONVOLUTION(s, T)                                                                         \
-    CONVOLVED(T, forward)                                                                         \
-    CONVOLVED(T, inverse)                                                                         \
-    template int signal::convolved_real(const DftCtx<T>&, const T*, T*, Cx<T>*);                  \
-    template int signal::convolved_real_inverse(const DftCtx<T>&, const T*, T*, Cx<T>*);          \
+#define OF_ARRAYS(T, sign, From, To) template int signal::bluestein<sign>(const DftCtx<T>&, From, To, int, Cx<T>*);
+#define BLUESTEIN(s, T)                                                                   \
+    OF_ARRAYS(T, forward, Interleaved<const Cx<T>>, Interleaved<Cx<T>>)                   \
+    OF_ARRAYS(T, inverse, Interleaved<const Cx<T>>, Interleaved<Cx<T>>)                   \
+    OF_ARRAYS(T, forward, TwoArrays<const T>, TwoArrays<T>)                               \
+    OF_ARRAYS(T, inverse, TwoArrays<const T>, TwoArrays<T>)                               \
+    template int signal::bluestein_real(const DftCtx<T>&, const T*, T*, Cx<T>*);          \
+    template int signal::bluestein_real_inverse(const DftCtx<T>&, const T*, T*, Cx<T>*);  \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsGetSizeDftConv_##s##f, count_convolution<T>)                    \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsInitDftConv_##s##f, place_convolution<T>)                       \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsInitAllocDftConv_##s##f, allocate_convolution<T>)               \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft_Conv_##s##fc, transform_either<T>)                         \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft_Conv_##s##f, convolved_split_either<T>)
-CONVOLUTION(64, double)
-CONVOLUTION(32, float)
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft_Conv_##s##f, transform_split_either<T>)
+BLUESTEIN(64, double)
+BLUESTEIN(32, float)
 
 } // namespace zqr::signal
