@@ -150,23 +150,26 @@ template <class N, class E> struct Planes : Correlation<E> {
         each_plane(k.rank - 1, taps, signal, step);
     }
 
-    // Adds these rows of taps for one output, in a sum of their own for each plane.
-    void add_rows(Pack<N>& total, const Reach& across, int at, int from, int end)
+    // Adds these rows of taps, in a sum of their own for each plane: for one output, or for neighbours in the lanes.
+    template <bool whole, int registers>
+    void add_rows(Pack<N>* total, const Reach& across, int at, int from, int end)
     {
         if (from >= end) return;
         each_plane(across, [&](const E* taps, const E* signal) {
-            Pack<N> sum[1] = {};
-            for (int r = from; r < end; r++)
-                add_row(sum, taps + r * k.step[1], k.step[0], signal + (at + r) * s.step[1], s.step[0], 0,
-                        across.end - across.from);
-            total += *sum;
+            const int n = across.end - across.from;
+            Pack<N> sum[registers] = {};
+            for (int r = from; r < end; r++) {
+                const E *const row = taps + r * k.step[1], *const met = signal + (at + r) * s.step[1];
+                if constexpr (whole) add_row_to_each(sum, row, k.step[0], met, s.step[0], apart(0), n);
+                else add_row(sum, row, k.step[0], met, s.step[0], 0, n);
+            }
+            unroll<registers>([&](auto j) ZQR_LAMBDA { total[j] += sum[j]; });
         });
     }
-    Pack<N> with_own_rows(Pack<N> total, const Reach& across, const Reach& own)
+    template <bool whole, int registers> void add_own_rows(Pack<N>* total, const Reach& across, const Reach& own)
     {
-        add_rows(total, across, own.at, own.from, shared.from);
-        add_rows(total, across, own.at, shared.end, own.end);
-        return total;
+        add_rows<whole, registers>(total, across, own.at, own.from, shared.from);
+        add_rows<whole, registers>(total, across, own.at, std::max(shared.end, own.from), own.end);
     }
 
     Taps<E> shared_taps(const Reach& across)
@@ -188,7 +191,7 @@ template <class N, class E> struct Planes : Correlation<E> {
         if (rows < together || shared.from == shared.end) {
             for (int y = 0; y < rows; y++, out += next_out) {
                 Pack<N> total = {};
-                add_rows(total, across, own[y].at, own[y].from, own[y].end);
+                add_rows<false, 1>(&total, across, own[y].at, own[y].from, own[y].end);
                 *out = to<E>(total.first());
             }
             return;
@@ -199,7 +202,8 @@ template <class N, class E> struct Planes : Correlation<E> {
             Pack<N> sum[together];
             add_taps<false>(sum, taps, first * next, next, 1);
             unroll<together>([&](auto j) ZQR_LAMBDA {
-                const Pack<N> total = all_shared ? sum[j] : with_own_rows(sum[j], across, own[j]);
+                Pack<N> total = sum[j];
+                if (!all_shared) add_own_rows<false, 1>(&total, across, own[j]);
                 out[(first + j) * next_out] = to<E>(total.first());
             });
         }
@@ -212,14 +216,11 @@ template <class N, class E> struct Planes : Correlation<E> {
         const int out_step = z.step[0], next_out = z.step[1];
         out += x * out_step + first_row * next_out;
         const Rows<N, E> place = {end - x, rows, next, out, next_out, all_shared && out_step == 1};
-        fill(taps, place, [=, this](int i, int y, Pack<N> sums) ZQR_LAMBDA {
-            if (!all_shared) {
-                N total[size];
-                store(total, sums);
-                for (int j = 0; j < size; j++)
-                    total[j] = with_own_rows(load1(total + j), reach(0, x + i + j), own[first_row + y]).first();
-                sums = load(total);
-            }
+        fill(taps, place, [=, this]<int registers>(int i, int y, Pack<N> (&sums)[registers]) ZQR_LAMBDA {
+            if (!all_shared) unroll<(registers + 1) / 2>([&](auto pair) ZQR_LAMBDA {
+                constexpr int j = 2 * pair, some = std::min(2, registers - j);  // taps that take turns need more
+                add_own_rows<true, some>(sums + j, reach(0, x + i + j * size), own[first_row + y]);
+            });
             put(out + i * out_step + y * next_out, out_step, sums);
         });
     }
@@ -250,7 +251,7 @@ template <class N, class E> struct Planes : Correlation<E> {
     void fill_rows(E* out)
     {
         const auto [from, end] = inner_columns;
-        const bool singly = width < size || shared.from == shared.end;
+        const bool singly = width < size;
         for (int x = 0; x < (singly ? end : from); x++) column(x, out);
         if (!singly) {
             if (sorts) sorted_columns(out);

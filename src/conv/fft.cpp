@@ -5,6 +5,7 @@
 #include "zqr/dfti.h"
 #include "zqr/signal.h"
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 
 extern "C" {
@@ -102,6 +103,14 @@ int good_length(int n)
     }
 }
 
+// What wraps around may fall on results that nobody asked for: transforms need no more room than an operand, than all
+// from the first output on, or than all up to the last.
+int64_t cyclic_length(int nx, int ny, int first, int outputs, int decimation)
+{
+    const int64_t all = int64_t(nx) + ny - 1, end = first + (outputs - int64_t(1)) * decimation + 1;
+    return std::max({int64_t(nx), int64_t(ny), all - first, end});
+}
+
 // A committed descriptor for data of this shape in dense arrays of the shape `room`, where lines of reals have some for
 // their spectrum. The backward transform undoes the forward one, and both are in place.
 class Transform {
@@ -143,11 +152,12 @@ int convolve_grids(const Grid<const E>& x, const Grid<const E>& y, const Grid<E>
     int shape[max_rank], room[max_rank];
     double count = 1;
     for (int d = 0; d < z.rank; d++) {
-        const int64_t n = int64_t(x.shape[d]) + y.shape[d] - 1;
+        const int64_t n = cyclic_length(x.shape[d], y.shape[d], start[d], z.shape[d], decimation[d]);
         if (n > 1 << 30) return CONV_NO_MEMORY;
-        count *= room[d] = shape[d] = good_length(n);
+        const bool halve = d == 0 && !is_complex<N>;  // lines of an odd number of reals take up to half as long again
+        count *= room[d] = shape[d] = halve ? 2 * good_length((n + 1) / 2) : good_length(n);
     }
-    if (!is_complex<N>) room[0] += 2 - room[0] % 2;
+    if (!is_complex<N>) room[0] += 2;
     const uint64_t size = std::min(count / shape[0] * room[0], 0x1p62);
     const Work<N> xs(size), ys(size);
     if (!xs || !ys) return CONV_NO_MEMORY;
@@ -190,13 +200,18 @@ int convolve_fastest(Operation operation, const Grid<const E>& x, const Grid<con
     int start[max_rank];
     for (int d = 0; d < z.rank; d++) start[d] = window.start[d] + (turn ? x.shape[d] - 1 : 0);
 
-    // Small filters are faster tap by tap: that takes a time for each tap and output, transforms one for each element.
-    const double taps = std::min(x.count(), y.count()), outputs = z.count();
-    double elements = 1;
-    for (int d = 0; d < z.rank; d++) elements *= x.shape[d] + (y.shape[d] - 1.0);
-    // The signal layer takes up to 70 taps one by one too, but always computes whole lines.
-    const bool directly = z.rank > 1 ? taps * outputs < (is_complex<N> ? 50 : 120) * elements
-                          : outputs <= elements - 2 * (taps - 1) && (taps < 70 || taps * outputs < 35 * elements);
+    // Few taps are faster one by one: that takes a time for each tap and output, transforms for each element and pass.
+    const bool line = z.rank == 1;
+    double products = z.count(), elements = 1;
+    for (int d = 0; d < z.rank; d++) {
+        const int nx = x.shape[d], ny = y.shape[d];
+        products *= std::min(nx, ny);
+        elements *= line ? nx + (ny - 1.0) : cyclic_length(nx, ny, start[d], z.shape[d], window.decimation[d]);
+    }
+    const double passes = line ? 12 : std::log2(elements);  // the signal layer takes long lines in pieces
+    // It takes few taps one by one too, faster at the ends of real lines, but always computes whole lines.
+    const bool with_ends = line && !is_complex<N> && z.shape[0] > std::abs(x.shape[0] - y.shape[0]) + 1;
+    const bool directly = !with_ends && products < (is_complex<N> ? 3 : 6) * passes * elements;
     if (directly) return convolve_directly<N>(convolution, from, y, z, {start, window.decimation}, true);
     return (z.rank == 1 ? convolve_lines<N, E> : convolve_grids<N, E>)(from, y, z, start, window.decimation);
 }

@@ -28,13 +28,17 @@ template <class N, class E> ZQR_INLINE Pack<N> everywhere(const E* p)
     else return all(to<N>(*p));
 }
 
-template <class N, class E> ZQR_INLINE void put(E* out, int step, Pack<N> numbers)
+template <int registers, class N, class E> ZQR_INLINE void put(E* out, int step, const Pack<N> (&numbers)[registers])
 {
-    if constexpr (std::is_same_v<N, E>)
-        if (step == 1) return store(out, numbers);
-    N number[Pack<N>::size];
-    store(number, numbers);
-    for (int i = 0; i < Pack<N>::size; i++) out[i * step] = to<E>(number[i]);
+    constexpr int size = Pack<N>::size;
+    unroll<registers>([&](auto j) ZQR_LAMBDA {
+        E* const to = out + j * size * step;
+        if constexpr (std::is_same_v<N, E>)
+            if (step == 1) return store(to, numbers[j]);
+        N number[size];
+        store(number, numbers[j]);
+        for (int i = 0; i < size; i++) to[i * step] = conv::to<E>(number[i]);
+    });
 }
 
 // to[i] = from[i * step]. Out of line, where it has the registers for itself.
@@ -97,8 +101,8 @@ template <class N, class E> struct Rows {
     int next_out;
     bool plain;  // they lie side by side and are complete
 
-    // Calls sum(x, y, registers) for as many registers as are asked for at a time, and stores these or hands each to
-    // put(x, y, register). The last outputs of a row come twice if they fill no such group.
+    // Calls sum(x, y, registers) for as many registers as are asked for at a time, and stores these or hands them to
+    // put(x, y, registers). The last outputs of a row come twice if they fill no such group.
     template <int registers, class Sum, class Put> ZQR_INLINE void fill(const Sum& sum, const Put& put) const
     {
         constexpr int size = Pack<N>::size, width = registers * size;
@@ -110,10 +114,13 @@ template <class N, class E> struct Rows {
                 const int x = std::min(i, last);
                 Pack<N> t[registers];
                 sum(x, y, t);
-                unroll<registers>([&](auto j) ZQR_LAMBDA {
-                    if (same) store((N*)row + x + j * size, t[j]);
-                    else put(x + j * size, y, keep(t[j]));  // kept, else g++ splits all sums into their numbers
-                });
+                if (same) {
+                    unroll<registers>([&](auto j) ZQR_LAMBDA { store((N*)row + x + j * size, t[j]); });
+                    continue;
+                }
+                Pack<N> kept[registers];  // else g++ splits all sums into their numbers
+                unroll<registers>([&](auto j) ZQR_LAMBDA { kept[j] = keep(t[j]); });
+                put(x, y, kept);
             }
     }
 };
@@ -141,22 +148,23 @@ template <class N, class E, class Put> void fill(Taps<E> taps, Rows<N, E> rows, 
     else fill<0>(taps, rows, put);
 }
 
-// A line of outputs that add up their taps as add_row does: those that take turns have sums of their own, two in double
-// and four in single precision. Two of these at a time leave registers for more outputs.
-template <class N, class E>
-[[gnu::noinline]] void fill_in_turns(const E* taps, int n, const E* signal, int count, E* out, int out_step)
+// Adds a row of taps in each lane as add_row does for its output: taps that take turns there have sums of their own
+// here, half of them at a time, which leaves registers for more outputs.
+template <int registers, class N, class E>
+ZQR_INLINE void add_row_to_each(Pack<N> (&total)[registers], const E* taps, int taps_step, const E* signal,
+                                int signal_step, int apart, int n)
 {
-    constexpr int size = Pack<N>::size, half = size / 2, registers = 2;
-    const int whole = n - n % size;
-    const Rows<N, E> row = {count, 1, 0, out, 0, out_step == 1};
-    row.template fill<registers>([=](int x, int, Pack<N> (&total)[registers]) ZQR_LAMBDA {
-        const E* const numbers = signal + x;
-        const auto add = [=](Pack<N> (&sum)[registers], int tap) ZQR_LAMBDA {
-            const Pack<N> t = everywhere<N>(taps + tap);
-            unroll<registers>([&](auto j) ZQR_LAMBDA { sum[j] += read(At<N, true>{j * size}, numbers + tap, 1) * t; });
+    constexpr int size = Pack<N>::size, half = size / 2;
+    const auto run = [&](int taps_step, int signal_step, int apart, bool in_turns) ZQR_LAMBDA {
+        const auto add = [=](Pack<N> (&sum)[registers], int i) ZQR_LAMBDA {
+            const Pack<N> t = everywhere<N>(taps + i * taps_step);
+            const E* const x = signal + i * signal_step;
+            unroll<registers>([&](auto j) ZQR_LAMBDA { sum[j] += read(At<N, true>{j * size}, x, apart) * t; });
         };
-        unroll<half>([&](auto turn) ZQR_LAMBDA {
+        const int whole = in_turns ? n - n % size : 0;
+        if (in_turns) unroll<half>([&](auto turn) ZQR_LAMBDA {
             Pack<N> sum[registers] = {}, other[registers] = {};
+            if (!turn) std::copy_n(total, registers, sum);
 #pragma GCC unroll 2
             for (int i = turn; i < whole; i += size) add(sum, i), add(other, i + half);
             unroll<registers>([&](auto j) ZQR_LAMBDA {
@@ -165,7 +173,22 @@ template <class N, class E>
             });
         });
         for (int i = whole; i < n; i++) add(total, i);
-    }, [=](int x, int, Pack<N> sum) ZQR_LAMBDA { put(out + x * out_step, out_step, sum); });
+    };
+    const bool dense = taps_step == 1 && signal_step == 1;
+    if (dense && apart == 1) run(1, 1, 1, size > 1);
+    else run(taps_step, signal_step, apart, size == 2 || (size == 4 && dense));
+}
+
+// A line of outputs
+template <class N, class E>
+[[gnu::noinline]] void fill_in_turns(const E* taps, int n, const E* signal, int count, E* out, int out_step)
+{
+    constexpr int registers = 2;
+    const Rows<N, E> row = {count, 1, 0, out, 0, out_step == 1};
+    row.template fill<registers>([=](int x, int, Pack<N> (&total)[registers]) ZQR_LAMBDA {
+        for (auto& t : total) t = Pack<N>{};
+        add_row_to_each(total, taps, 1, signal + x, 1, 1, n);
+    }, [=](int x, int, const auto& sums) ZQR_LAMBDA { put(out + x * out_step, out_step, sums); });
 }
 
 } // namespace zqr::conv

@@ -149,39 +149,43 @@ TYPED_TEST(Convolution, OverItsOperands)
             }
 }
 
-// Filters large enough for transforms, of which every second number from the second one on is taken, and stored
-// backwards.
+// Filters large enough for transforms, of which every second number is taken, and stored backwards: of nearly all
+// numbers, of those that meet the whole filter, and of the last ones.
 TYPED_TEST(Convolution, LargeFilters)
 {
-    const int nx[][3] = {{40, 21, 1}, {12, 9, 10}}, ny[][3] = {{35, 30, 1}, {11, 10, 9}};
-    const int nz[][3] = {{37, 50, 1}, {11, 18, 18}};
-    for (int a = 0; a < 2; a++) {
-        const auto x = numbers<TypeParam>(nx[a][0] * nx[a][1] * nx[a][2]);
-        const auto y = numbers<TypeParam>(ny[a][0] * ny[a][1] * ny[a][2]);
-        const int start[] = {2 - nx[a][0], 1 - nx[a][1], 1 - nx[a][2]}, decimation[] = {2, 1, 1};
-        const int xstride[] = {1, -nx[a][0], nx[a][0] * nx[a][1]}, zstride[] = {-1, nz[a][0], nz[a][0] * nz[a][1]};
+    const struct { int rank, nx[3], ny[3], start[3], nz[3]; } cases[] = {
+        {2, {40, 21, 1}, {35, 30, 1}, {-38, -20}, {37, 50, 1}},
+        {3, {12, 9, 10}, {11, 10, 9}, {-10, -8, -9}, {11, 18, 18}},
+        {2, {25, 21, 1}, {60, 50, 1}, {0, 0}, {18, 30, 1}},
+        {2, {25, 21, 1}, {60, 50, 1}, {5, 9}, {28, 41, 1}},
+    };
+    for (const auto& c : cases) {
+        const auto x = numbers<TypeParam>(c.nx[0] * c.nx[1] * c.nx[2]);
+        const auto y = numbers<TypeParam>(c.ny[0] * c.ny[1] * c.ny[2]);
+        const int decimation[] = {2, 1, 1};
+        const int xstride[] = {1, -c.nx[0], c.nx[0] * c.nx[1]}, zstride[] = {-1, c.nz[0], c.nz[0] * c.nz[1]};
         std::vector<TypeParam> z[2];
         Handle h;
         zqr_conv_r7v_newtask(&h.task, CONV_CORRELATION, 0, CONV_FFT, is_complex<TypeParam> ? CONV_COMPLEX : CONV_REAL,
-                             sizeof(Real<TypeParam>) == 4 ? CONV_SINGLE : CONV_DOUBLE, 2 + a, nx[a], ny[a], nz[a]);
-        zqr_conv_r7v_edittask(h.task, CONV_START, start);
+                             sizeof(Real<TypeParam>) == 4 ? CONV_SINGLE : CONV_DOUBLE, c.rank, c.nx, c.ny, c.nz);
+        zqr_conv_r7v_edittask(h.task, CONV_START, c.start);
         zqr_conv_r7v_edittask(h.task, CONV_DECIMATION, decimation);
         for (const int mode : {CONV_AUTO, CONV_DIRECT}) {
-            z[mode].resize(nz[a][0] * nz[a][1] * nz[a][2]);
+            z[mode].resize(c.nz[0] * c.nz[1] * c.nz[2]);
             zqr_conv_r7v_edittask(h.task, CONV_MODE, &mode);
             ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &x[0], xstride, &y[0], nullptr, &z[mode][0], zstride));
         }
         EXPECT_NE(z[0], z[1]) << "the mode made no difference";
         for (size_t i = 0; i < z[0].size(); i++)
-            ASSERT_LE(size(wide(z[0][i]) - wide(z[1][i])), 2000 * epsilon<TypeParam>) << i << " rank " << 2 + a;
+            ASSERT_LE(size(wide(z[0][i]) - wide(z[1][i])), 2000 * epsilon<TypeParam>) << i << " case " << &c - cases;
     }
 }
 
 // Outputs that skip some are the same numbers: with more rows than are worked on at a time, and where templates leave
-// out rows of the picture. Whole numbers make all sums exact.
+// out rows of the picture. Whole numbers make all sums exact, and no mode takes transforms for them.
 TEST(Convolution, Decimation)
 {
-    for (const int height : {30, 2}) {
+    for (const int height : {24, 2}) {
         const int nx[] = {30, height}, ny[] = {90, 140}, all[] = {61, 141 - height};
         const int start[] = {0, 0}, decimation[] = {2, 3}, nz[] = {31, (all[1] + 2) / 3};
         std::vector<double> x(nx[0] * nx[1]), y(ny[0] * ny[1]);
