@@ -501,11 +501,11 @@ ZQR_SPBLAS_TYPES(ZQR_SPBLAS_CONVERSIONS)
 
    mcsr_notr      rows first to last of C = A B, after `before` entries of earlier ones
    multcsr_trom   C = op(A) B, from `block` or more columns of the m x k matrix A at a time; sort 0 to 3 sorts the rows
-                  of C
+                  of C; threads is lowered to the number of whole blocks, if that is less
    multcsr_tr     the same with sorted rows and without zeros
    mcsradd_notr   C = A + beta B; sort 1 first sorts A in place, 2 B, 3 both: their rows must ascend. first and last
                   only tell how many rows these are: for later ones pass ia, ib and ic from there on.
-   mcsradd_tr     C = A + beta op(B)
+   mcsradd_tr     C = A + beta op(B) for an m x n matrix A, from `block` or more columns of B at a time
    csrmultd_ker   rows first to last of a dense C = A B, stored by columns; with _t C = op(A) B
 
    Where `conjugated` is 1, op(A) is the conjugate transpose; csrmultd_ker then takes the conjugate of A. */

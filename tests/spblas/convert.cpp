@@ -553,7 +553,7 @@ template <class Compute> void expect_refusals(Compute compute)
 
 TEST(Memory, RefusalsAreReported)
 {
-    const int m = 5, zero = 0, one = 1, two = 2, four = 4, room = m * m;
+    const int m = 30, zero = 0, one = 1, two = 2, four = 4, room = m * m;
     const double beta = 1;
     Csr<double> full(random_matrix<double>(m, m, 100), 1), result(m, m, 1, room);
     std::vector<double> other_form(2 * m * m);

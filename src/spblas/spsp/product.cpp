@@ -128,20 +128,31 @@ int multiply_small(bool conjugated, int m, int k, int n, bool only_count, const 
                    const T* b, const int* jb, const int* ib, T* c, int* jc, int* ic, int room)
 {
     const int size = k * n;
-    const Work<int> next(m), marks(only_count ? size : 0);
+    const Work<int> marks(only_count ? size : 0);
     const Work<T> sums(only_count ? 0 : size);
-    if (!next || !marks || !sums) return -1;
-    std::copy_n(ia, m, +next);
+    if (!marks || !sums) return -1;
+    // f(row, p, q, end) for all entries of A: the row of C that it adds to, and the row of B that it multiplies
+    const auto each_entry = [=](auto f) ZQR_LAMBDA {
+        for (int i = 0; i < m; i++)
+            for (int p = ia[i] - 1, a_end = ia[i + 1] - 1; p < a_end; p++)
+                f((ja[p] - 1) * n - 1, p, ib[i] - 1, ib[i + 1] - 1);
+    };
     ic[0] = 1;
     if (only_count) {
         std::fill_n(+marks, size, 0);
-        each_term(m, 1, k, ja, ia, jb, ib, next, [=, marks = +marks](int i, int j, int, int) { marks[i * n + j] = 1; });
+        each_entry([=, marks = +marks](int row, int, int q, int end) ZQR_LAMBDA {
+            for (; q < end; q++) marks[row + jb[q]] = 1;
+        });
         for (int i = 0; i < k; i++) ic[i + 1] = std::accumulate(marks + i * n, marks + (i + 1) * n, ic[i]);
         return 0;
     }
     std::fill_n(+sums, size, T(0));
-    each_term(m, 1, k, ja, ia, jb, ib, next, [=, sums = +sums](int i, int j, int p, int q) {
-        sums[i * n + j] += b[q - 1] * (conjugated ? conj(a[p - 1]) : a[p - 1]);
+    each_entry([=, sums = +sums](int row, int p, int q, int end) ZQR_LAMBDA {
+        const Pack<T> s = conjugate(load1(a + p), conjugated);
+        for (; q < end; q++) {
+            T* const sum = sums + row + jb[q];
+            store1(sum, load1(sum) + load1(b + q) * s);
+        }
     });
     int end = 0;
     for (int i = 0; i < k; i++) {
@@ -157,7 +168,7 @@ int multiply_small(bool conjugated, int m, int k, int n, bool only_count, const 
     return 0;
 }
 
-// The same with sorted rows and without zeros. Those are counted, though, when rows are only counted.
+// The same for any size. Zeros are counted, though, when rows are only counted.
 template <class T>
 void multiply_sorted(const int* conjugated, const int* rows, const int* c_rows, const int* columns, const int* request,
                      const int* block, const T* a, const int* ja, const int* ia, const T* b, const int* jb,
@@ -165,9 +176,9 @@ void multiply_sorted(const int* conjugated, const int* rows, const int* c_rows, 
 {
     const bool only_count = *request == count;
     const int n = *columns, room = *request == at_once ? nzmax ? *nzmax : 0 : INT_MAX;
-    const uint64_t size = uint64_t(*c_rows) * n;
-    // The small way looks at every place of C: with few terms that takes longer.
-    if (size <= 1 << 14 && size / (sizeof(T) > 8 ? 16 : 32) < uint64_t(ia[*rows])) {
+    // Summing up C as a whole looks at all its places, the other way at the entries of A, at its rows and columns.
+    const uint64_t size = uint64_t(*c_rows) * n, walked = uint64_t(ia[*rows]) + *rows + *c_rows;
+    if (size <= 1 << 20 && size / 12 < walked) {
         *info = multiply_small(*conjugated, *rows, *c_rows, n, only_count, a, ja, ia, b, jb, ib, c, jc, ic, room);
         return;
     }
@@ -190,7 +201,7 @@ void multiply_sorted(const int* conjugated, const int* rows, const int* c_rows, 
             int64_t terms = 0;
             each_row([&](int first, int last, int) ZQR_LAMBDA { terms += last - first; });
             // Rows with many terms look at all columns, which takes less time than to list some, and to sort them.
-            const bool lists = terms < (only_count ? n : n / 32);
+            const bool lists = terms < (only_count ? n : n / 8);
             int count = 0;
             if (lists) each_row([&](int first, int last, int) ZQR_LAMBDA {
                 for (int q = first; q < last; q++) {

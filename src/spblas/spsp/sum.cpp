@@ -6,26 +6,39 @@ namespace zqr::spblas {
 namespace {
 
 // Rows of A + beta B. Answers the row for which C has no room.
-template <class T> int add(int rows, int request, Operand<T> a, T beta, Operand<T> b, Result<T>& c)
+template <Request request, class T> int add(int rows, Operand<T> a, T beta, Operand<T> b, Result<T>& c)
 {
-    if (request < at_once || request > fill) return 0;
-    for (int i = 0; i < rows; i++) {
-        int end = c.begin_row(request, i);
-        const int a_end = a.starts[i + 1] - 1, b_end = b.starts[i + 1] - 1;
-        for (int p = a.starts[i] - 1, q = b.starts[i] - 1; p < a_end || q < b_end; end++) {
-            const bool in_a = p < a_end && (q == b_end || a.columns[p] <= b.columns[q]);
-            const bool in_b = q < b_end && (p == a_end || b.columns[q] <= a.columns[p]);
-            if (request != count) {
-                if (request == at_once && end >= c.room) return i + 1;
-                c.columns[end] = in_a ? a.columns[p] : b.columns[q];
-                c.values[end] = !in_b ? a.values[p] : in_a ? beta * b.values[q] + a.values[p] : beta * b.values[q];
-            }
-            p += in_a;
-            q += in_b;
+    const int room = request == at_once ? c.room : INT_MAX;
+    int* const columns = c.columns;
+    T* const values = c.values;
+    const auto value = [](const Operand<T>& from, int p) { return request == count ? T() : from.values[p]; };
+    for (int row = 0; row < rows; row++) {
+        const int a_end = a.starts[row + 1] - 1, b_end = b.starts[row + 1] - 1;
+        int end = c.begin_row(request, row), p = a.starts[row] - 1, q = b.starts[row] - 1;
+        const auto put = [&](int column, T value) {
+            if (request != count) columns[end] = column, values[end] = value;
+            end++;
+        };
+        while (end < room && p < a_end && q < b_end) {
+            const int i = a.columns[p], j = b.columns[q];
+            if (i < j) put(i, value(a, p++));
+            else if (j < i) put(j, beta * value(b, q++));
+            else put(i, beta * value(b, q++) + value(a, p++));
         }
-        c.end_row(request, i, end);
+        for (; end < room && p < a_end; p++) put(a.columns[p], value(a, p));
+        for (; end < room && q < b_end; q++) put(b.columns[q], beta * value(b, q));
+        if (p < a_end || q < b_end) return row + 1;
+        c.end_row(request, row, end);
     }
     return 0;
+}
+
+template <class T> int add(int request, int rows, Operand<T> a, T beta, Operand<T> b, Result<T>& c)
+{
+    return request == at_once ? add<at_once>(rows, a, beta, b, c)
+           : request == count ? add<count>(rows, a, beta, b, c)
+           : request == fill  ? add<fill>(rows, a, beta, b, c)
+                              : 0;
 }
 
 // Callers may have operand 1, operand 2 or both (3) sorted. Rows are filled as they were counted.
@@ -45,7 +58,7 @@ void add_rows(const int* first, const int* last, const int* request, const int* 
     if (*request == at_once) ic[0] = 1;
     sort(1, *which, *request, rows, ja, ia, a);
     sort(2, *which, *request, rows, jb, ib, b);
-    *info = add<T>(rows, *request, {a, ja, ia}, *beta, {b, jb, ib}, sum);
+    *info = add<T>(*request, rows, {a, ja, ia}, *beta, {b, jb, ib}, sum);
 }
 
 template <class T>
@@ -62,7 +75,7 @@ void add_transposed(const int* conjugated, const int* rows, const int* columns, 
         const int before = first - 1;
         sum.starts = ic + before;
         const int row =
-            add<T>(last - before, *request, {a, ja, ia + before}, *beta, {values, block_columns, start}, sum);
+            add<T>(*request, last - before, {a, ja, ia + before}, *beta, {values, block_columns, start}, sum);
         return row ? before + row : 0;
     };
     *info = transpose(n, m, *block, b, jb, ib, *conjugated, *request != count, add_block);

@@ -57,30 +57,36 @@ template <class T, class Use>
 int transpose(int rows, int columns, int block, const T* a, const int* ja, const int* ia, bool conjugated,
               bool with_values, Use use)
 {
-    // Each block costs a walk over all rows.
-    const int width = ascend(rows, ja, ia) ? std::max({block, columns / 8 + 1, 1000}) : columns;
-    const Work<int> next(rows);
-    if (!next) return -1;
+    constexpr int few = 2048;  // bytes: allocating would take longer than to transpose so little
+    const Work<int, few> next(rows), start(columns + 2ull);
+    if (!next || !start) return -1;
     std::copy_n(ia, rows, +next);
+    // Where column j begins, until it is filled: then start[j] is where the next one does.
+    std::fill_n(+start, columns + 2, 0);
+    start[0] = start[1] = 1;
+    for (int p = ia[0] - 1, end = ia[rows] - 1; p < end; p++) start[ja[p] + 1]++;
+    for (int j = 1; j <= columns; j++) start[j + 1] += start[j];
+    // Blocks save memory, but each costs a walk over all rows.
+    const bool in_blocks = ia[rows] > 1 << 20 && ascend(rows, ja, ia);
+    const int width = in_blocks ? std::max({block, columns / 8 + 1, 1000}) : columns;
     for (int first = 1, last; first <= columns; first = last + 1) {
         last = columns - first < width ? columns : first + width - 1;
-        const int lines = last - first + 1;
-        const auto each = [=, next = +next](auto f) {
-            up_to_column(last, rows, ja, ia, next, [=](int i, int p) { f(ja[p - 1] - first, i, p); });
-        };
-        const Work<int> start(lines + 1);
-        if (!start) return -1;
-        count_lines(lines, start, each);
-        const Work<int> indices(start[lines]);
+        const int begin = start[first], count = start[last + 1] - begin;
+        const Work<int, few> indices(count);
         if (!indices) return -1;
-        const Work<T> values(with_values ? start[lines] : 0);
+        const Work<T, few> values(with_values ? count : 0);
         if (!values) return -3;
-        place_lines(lines, start, 1, each, [=, indices = +indices, values = +values](int at, int i, int p) {
-            indices[at] = i;
-            if (with_values) values[at] = conjugated ? conj(a[p - 1]) : a[p - 1];
-        });
-        skip_to_column(last, rows, ja, ia, next);
-        if (const int status = use(first, last, start, indices, values)) return status;
+        for (int i = 0; i < rows; i++) {
+            int p = next[i] - 1;
+            for (const int end = ia[i + 1] - 1; p < end && ja[p] <= last; p++) {
+                const int at = start[ja[p]]++ - begin;
+                indices[at] = i + 1;
+                if (with_values) values[at] = conjugated ? conj(a[p]) : a[p];
+            }
+            next[i] = p + 1;
+        }
+        const int status = use(first, last, start + first - 1, indices + 1 - begin, values + 1 - begin);
+        if (status) return status;
     }
     return 0;
 }
