@@ -553,9 +553,9 @@ template <class Compute> void expect_refusals(Compute compute)
 
 TEST(Memory, RefusalsAreReported)
 {
-    const int m = 30, zero = 0, one = 1, two = 2, four = 4, room = m * m;
+    const int m = 520, zero = 0, one = 1, two = 2, four = 4, unsorted = -1, room = m * m;
     const double beta = 1;
-    Csr<double> full(random_matrix<double>(m, m, 100), 1), result(m, m, 1, room);
+    Csr<double> full(random_matrix<double>(m, m, 1), 1), result(m, m, 1, room);
     std::vector<double> other_form(2 * m * m);
     double *a = full.values.data(), *c = result.values.data(), *b = other_form.data();
     int *ja = full.index.data(), *ia = full.start.data(), *jc = result.index.data(), *ic = result.start.data();
@@ -573,7 +573,7 @@ TEST(Memory, RefusalsAreReported)
                                   info);
     });
     expect_refusals([&](int* info) {
-        zqr_spblas_r7v_dmultcsr_trom(&zero, &m, &m, &m, &zero, &zero, &two, a, ja, ia, a, ja, ia, c, jc, ic, &room,
+        zqr_spblas_r7v_dmultcsr_trom(&zero, &m, &m, &m, &zero, &unsorted, &two, a, ja, ia, a, ja, ia, c, jc, ic, &room,
                                      &threads, info);
     });
     expect_refusals([&](int* info) {
@@ -583,6 +583,21 @@ TEST(Memory, RefusalsAreReported)
         zqr_spblas_r7v_dmcsradd_tr(&zero, &m, &m, &zero, &zero, a, ja, ia, &beta, a, ja, ia, c, jc, ic, &room, &two,
                                    info);
     });
+}
+
+TEST(LargeProducts, TakeBlocksOfColumns)
+{
+    // Column j of A is full of j, and B is a column of ones.
+    const int m = 300, k = 4000, one = 1, zero = 0, block = 1;
+    std::vector<int> ia(m + 1), ja(m * k), ib(m + 1), jb(m, 1), ic(k + 1), jc(k);
+    std::vector<double> a(m * k), b(m, 1), c(k);
+    for (int i = 0; i <= m; i++) ia[i] = i * k + 1, ib[i] = i + 1;
+    for (int p = 0; p < m * k; p++) a[p] = ja[p] = p % k + 1;
+    int info = unset, threads = 1;
+    zqr_spblas_r7v_dmultcsr_trom(&zero, &m, &k, &one, &zero, &zero, &block, a.data(), ja.data(), ia.data(), b.data(),
+                                 jb.data(), ib.data(), c.data(), jc.data(), ic.data(), &k, &threads, &info);
+    EXPECT_EQ(info, 0);
+    for (int j = 0; j < k; j++) ASSERT_TRUE(c[j] == m * (j + 1.) && jc[j] == 1 && ic[j + 1] == j + 2) << j;
 }
 
 TEST(ColumnLists, GoOnWhereTheLastBlockStopped)

@@ -6,6 +6,7 @@
 //     job[4]  how many entries the result has room for
 //     job[5]  what to fill
 #include "common/memory.h"
+#include "common/simd.h"
 #include "spblas/convert/lines.h"
 
 namespace zqr::spblas {
@@ -105,7 +106,7 @@ void csr_bsr(const int* job, const int* rows, const int* size, const int* stride
     // The number, from 1, that each block column has in the row of blocks. Counting needs room for their list too.
     const bool count_only = job[5] == -1, values = job[5] > 0;
     const int columns = last_column(m, ja, ia, base) / lb + 1;
-    const Work<int> number(uint64_t(columns) * (1 + count_only));
+    const Work<int, small> number(uint64_t(columns) * (1 + count_only));
     *info = !number ? -1 : int64_t(lb) * lb > ld ? 2 : 0;
     if (*info) return;
     std::fill_n(+number, columns, 0);
@@ -172,7 +173,7 @@ void csr_dia(const int* job, const int* order, T* a, int* ja, int* ia, T* b, con
     }
     const int last = last_column(m, ja, ia, base);
     const int64_t distances = int64_t(m) + last;
-    const Work<int> work(m < 1 ? 0 : distances);
+    const Work<int, small> work(m < 1 ? 0 : distances);
     if (m < 1 || !work) {
         *info = -1;
         return;
@@ -210,22 +211,35 @@ void csr_skyline(const int* job, const int* order, T* a, int* ja, int* ia, T* b,
     const int m = *order, base = job[1], sky_base = job[2];
     const bool upper = job[3];
     if (job[0]) {
-        const auto each = [=](auto f) {
-            for (int i = 0; i < m; i++)
-                for (int p = ib[i] - sky_base, end = ib[i + 1] - sky_base; p < end; p++) {
-                    const int j = i + 1 - (end - p);
-                    if (!(b[p] == 0)) upper ? f(j, i, p) : f(i, j, p);
-                }
+        // f(place in the line, value) for its numbers other than 0
+        const auto each_in = [=](int line, auto f) {
+            for (int p = ib[line] - sky_base, end = ib[line + 1] - sky_base; p < end; p++) {
+                const T value = b[p];
+                if (!(value == 0)) f(line + 1 - (end - p), value);
+            }
         };
-        group_lines(m, ia, base, each, [=](int at, int column, int p) {
+        const auto put = [=](int at, int column, T value) {
             ja[at] = column + base;
-            a[at] = b[p];
-        });
+            a[at] = value;
+        };
+        if (upper) {
+            const auto each = [=](auto f) {
+                for (int j = 0; j < m; j++) each_in(j, [=](int i, T value) { f(i, j, value); });
+            };
+            group_lines(m, ia, base, each, put);
+            return;
+        }
+        int count = 0;
+        ia[0] = base;
+        for (int i = 0; i < m; i++) {
+            each_in(i, [&](int j, T value) { put(count++, j, value); });
+            ia[i + 1] = count + base;
+        }
         return;
     }
     const auto each = [=](auto f) {
         for (int i = 0; i < m; i++)
-            for (int p = ia[i] - base; p < ia[i + 1] - base; p++) {
+            for (int p = ia[i] - base, end = ia[i + 1] - base; p < end; p++) {
                 const int c = ja[p] - base, to_diagonal = upper ? c - i : i - c;
                 if (to_diagonal >= 0) f(upper ? c : i, to_diagonal, p);
             }
@@ -252,19 +266,22 @@ void dense_csr(const int* job, const int* rows, const int* columns, T* dense, co
 {
     enum { lower, upper, whole };
     const int m = *rows, n = *columns, ld = *leading, part = job[3], base = job[2] != 0;
-    const auto element = [=](int i, int j) -> T& { return dense[job[1] ? i + j * ld : i * ld + j]; };
-    const auto first = [=](int i) { return part == upper ? i : 0; };
-    const auto end = [=](int i) { return part == lower ? std::min(i + 1, n) : n; };
-    const bool known_part = part >= lower && part <= whole;
+    const bool by_rows = !job[1], known_part = part >= lower && part <= whole;
+    const int down = by_rows ? ld : 1, right = by_rows ? 1 : ld;
+    // The places of a line that belong to a part
+    const auto first = [](int part, int line) { return part == upper ? line : 0; };
+    const auto end = [](int part, int line, int length) { return part == lower ? std::min(line + 1, length) : length; };
     *info = 0;
     if (job[0] == 0) {
+        const bool fills = job[5];
         int k = 0;
         ia[0] = job[2];
         for (int i = 0; known_part && i < m; i++) {
-            for (int j = first(i); j < end(i); j++) {
-                const T value = element(i, j);
+            const T* const row = dense + i * down;
+            for (int j = first(part, i), row_end = end(part, i, n); j < row_end; j++) {
+                const T value = row[j * right];
                 if (value == 0) continue;
-                if (job[5]) {
+                if (fills) {
                     if (k == job[4]) {
                         *info = i + 1;
                         return;
@@ -277,17 +294,24 @@ void dense_csr(const int* job, const int* rows, const int* columns, T* dense, co
             ia[i + 1] = k + base;
         }
     } else if (job[0] == 1) {
-        for (int i = 0; known_part && i < m; i++)
-            for (int j = first(i); j < end(i); j++) element(i, j) = T(0);
-        for (int i = 0; i < m; i++)
-            for (int p = ia[i] - base; p < ia[i + 1] - base; p++) {
+        // Columns hold the other triangle than rows.
+        const int lines = by_rows ? m : n, length = by_rows ? n : m,
+                  held = by_rows || part == whole ? part : part == lower ? upper : lower;
+        const Pack<T> zero = keep(Pack<T>{});  // else short lines are cleared by calls, which take longer
+        for (int i = 0; known_part && i < lines; i++)
+            sweep<T>(end(held, i, length) - first(held, i), 0,
+                     [=, to = dense + i * ld + first(held, i)](auto at) { at.store(to, zero); });
+        for (int i = 0; i < m; i++) {
+            T* const row = dense + i * down;
+            for (int p = ia[i] - base, row_end = ia[i + 1] - base; p < row_end; p++) {
                 const int j = ja[p] - base;
                 if (j < 0 || j >= n) {
                     *info = i + 1;
                     return;
                 }
-                element(i, j) = a[p];
+                row[j * right] = a[p];
             }
+        }
     }
 }
 

@@ -8,6 +8,8 @@
 
 namespace zqr::spblas {
 
+constexpr unsigned small = 1024;  // bytes of work memory: to allocate them would take longer than small matrices do
+
 // each(f) calls f(line, ...) for all entries, always in the same order. Afterwards start[i] counts those before line i.
 template <class Each> void count_lines(int lines, int* start, Each each)
 {

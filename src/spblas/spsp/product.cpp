@@ -49,7 +49,7 @@ void multiply_rows(const int* first, const int* last, const int* columns, const 
 {
     const int n = *columns;
     const bool only_count = *request == count;
-    const Work<int> place(n * (1ull + only_count));
+    const Work<int, small> place(n * (1ull + only_count));
     if (!place) {
         *info = -1;
         return;
@@ -120,7 +120,7 @@ void mark_terms(const int* rows, const int* ld, const int* first, const int* las
     each_term(*rows, *first, *last, ja, ia, jb, ib, next, [=](int i, int j, int, int) { marks[j * *ld + i] = 1; });
 }
 
-// A small C = op(A) B with sorted rows and without zeros, summed up as a whole: to transpose a tall A takes longer.
+// A small C = op(A) B with sorted rows and without zeros, summed up as a whole: to transpose A takes longer.
 // Answers 0, -1 without memory, or the row after the one for which C has no room.
 // Inlined, it made the other way a third slower.
 template <class T> [[gnu::noinline]]
@@ -128,8 +128,8 @@ int multiply_small(bool conjugated, int m, int k, int n, bool only_count, const 
                    const T* b, const int* jb, const int* ib, T* c, int* jc, int* ic, int room)
 {
     const int size = k * n;
-    const Work<int> marks(only_count ? size : 0);
-    const Work<T> sums(only_count ? 0 : size);
+    const Work<int, small> marks(only_count ? size : 0);
+    const Work<T, small> sums(only_count ? 0 : size);
     if (!marks || !sums) return -1;
     // f(row, p, q, end) for all entries of A: the row of C that it adds to, and the row of B that it multiplies
     const auto each_entry = [=](auto f) ZQR_LAMBDA {
@@ -183,8 +183,8 @@ void multiply_sorted(const int* conjugated, const int* rows, const int* c_rows, 
         return;
     }
     // The sums of a row, the last row that had each column, and a list of columns
-    const Work<T> sums(only_count ? 0 : n);
-    const Work<int> row_of(n), found(n + 1ull);
+    const Work<T, small> sums(only_count ? 0 : n);
+    const Work<int, small> row_of(n), found(n + 1ull);
     *info = sums && row_of && found ? 0 : -1;
     if (*info) return;
     if (!only_count) std::fill_n(+sums, n, T(0));

@@ -57,8 +57,7 @@ template <class T, class Use>
 int transpose(int rows, int columns, int block, const T* a, const int* ja, const int* ia, bool conjugated,
               bool with_values, Use use)
 {
-    constexpr int few = 2048;  // bytes: allocating would take longer than to transpose so little
-    const Work<int, few> next(rows), start(columns + 2ull);
+    const Work<int, small> next(rows), start(columns + 2ull);
     if (!next || !start) return -1;
     std::copy_n(ia, rows, +next);
     // Where column j begins, until it is filled: then start[j] is where the next one does.
@@ -72,9 +71,9 @@ int transpose(int rows, int columns, int block, const T* a, const int* ja, const
     for (int first = 1, last; first <= columns; first = last + 1) {
         last = columns - first < width ? columns : first + width - 1;
         const int begin = start[first], count = start[last + 1] - begin;
-        const Work<int, few> indices(count);
+        const Work<int, small> indices(count);
         if (!indices) return -1;
-        const Work<T, few> values(with_values ? count : 0);
+        const Work<T, small> values(with_values ? count : 0);
         if (!values) return -3;
         for (int i = 0; i < rows; i++) {
             int p = next[i] - 1;
