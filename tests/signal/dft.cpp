@@ -388,7 +388,7 @@ TYPED_TEST(Dft, OutOfMemory)
         try_all_but(memory::left, n, init, release);
         try_all_but(memory::before_gap, n, init, release);
     };
-    for (const int n : {17, 60, 100, 17 * 17 * 3, 194, 214}) {
+    for (const int n : {17, 60, 100, 107, 17 * 17 * 3, 194, 214}) {
         try_all(n, A::complex_init, A::complex_free);
         try_all(n, A::real_init, A::real_free);
     }

@@ -157,6 +157,9 @@ void mixed_radix_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_r
 // Of an odd number of real values, to half of their spectrum and back.
 template <class T, int sign> void mixed_radix_real(const DftCtx<T>& plan, const T* src, T* dst, T* work);
 template <class T, int sign> void real_two_stages(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work);
+template <class T, int sign> int real_rader(const DftCtx<T>& plan, const T* src, T* dst, T* work);
+// Of any number of them, to the spectrum in perm order and back, by a plan for reals.
+template <class T, int sign> int transform_reals(const DftCtx<T>& plan, const T* src, T* dst, void* work);
 
 // Leaves the forward spectrum in digit-reversed order, and expects the inverse's so.
 template <class T, int sign> void out_of_order(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);

@@ -78,13 +78,11 @@ int largest_prime(int n)
     return std::max(n, p);
 }
 
-// Whether n numbers are a prime, best transformed by a convolution of n - 1. If that takes codelets for larger factors,
-// it is slow; with other methods results lose digits.
-bool is_good_prime(int n)
-{
-    constexpr int longest = 1 << 24;  // multiples of a primitive root have to fit into an int
-    return n < longest && largest_prime(n) == n && largest_prime(n - 1) <= 43;
-}
+// Whether the powers of a primitive root order n numbers. Its multiples have to fit into an int.
+bool has_primitive_root(int n) { return n < 1 << 24 && largest_prime(n) == n; }
+
+// Whether a cyclic convolution of n numbers pays. Codelets for larger factors take too long, other methods lose digits.
+bool convolves_well(int n) { return largest_prime(n) <= 43; }
 
 double convolution_time(int n)  // in no unit
 {
@@ -117,10 +115,10 @@ template <class T> Choice choose(DftCtx<T>& plan, DftKind kind, int n, bool for_
     int rest = n;  // without the factors that have codelets
     for (int p = 2; p <= longest_codelet; p++)
         while (rest % p == 0) rest /= p;
-    const bool has_fast_lines = rest == 1 || is_good_prime(rest);
-    if (rest == n) return has_fast_lines ? Choice{Method::rader, first} : keep;
-    // One convolution of all numbers may take less time than one for each line.
-    if (!has_fast_lines && 1.1 * (n / rest) * convolution_time(rest) > convolution_time(n))
+    const bool is_prime = has_primitive_root(rest), is_good_prime = is_prime && convolves_well(rest - 1);
+    if (rest == n) return is_good_prime || (is_prime && plan.is_odd_real) ? Choice{Method::rader, first} : keep;
+    // One longer convolution of all numbers may take less time than one for each line.
+    if (rest > 1 && !is_good_prime && 1.1 * (n / rest) * convolution_time(rest) > convolution_time(n))
         return {Method::bluestein, first};
     return {Method::two_stages, first, second_factor<T>(n)};
 }
@@ -157,7 +155,11 @@ int build_method(DftCtx<T>& plan, Choice choice, int n, Cx<T>*& base, int order,
         return primitive_ok;
     default:
         plan.levels[0] = {n, 1, 1, 1, nullptr, nullptr};  // for those who take it for a plan with passes
-        if (method == Method::rader) return build_rader(plan, n, base, order, tables, scratch);
+        if (method == Method::rader) {
+            if (!plan.is_odd_real) return build_rader(plan, n, base, order, tables, scratch);
+            const int length = convolves_well(n - 1) ? n - 1 : convolution_length(n - 1, false);
+            return build_real_rader(plan, n, length, base, tables, scratch);
+        }
         if (n >= DftLimits<T>::convolved) return bad_length;
         if (order == n) scratch.give_back(std::exchange(base, nullptr));  // it makes roots of its own
         return build_bluestein(plan, n, base, order, tables, scratch);
@@ -205,11 +207,10 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
             }
             if (n <= Limits::small) return primitive_ok;
         }
-        const int status = build_method(plan, choice, n, base, len, tables, scratch);
-        // Data in two arrays become as many complex numbers first, and so does a prime number of reals.
-        const bool joins = kind == DftKind::split ? plan.method == Method::two_stages || plan.method == Method::rader
-                                                  : plan.is_odd_real && plan.method == Method::rader;
-        return status || !joins ? status : set_buffer(plan.work_size, plan.work_size + up64(n * sizeof *base));
+        if (const int status = build_method(plan, choice, n, base, len, tables, scratch)) return status;
+        // For these, data in two arrays become as many complex numbers first.
+        const bool joins = plan.method == Method::two_stages || plan.method == Method::rader;
+        return set_buffer(plan.work_size, plan.work_size + (kind == DftKind::split && joins ? up64(n * sizeof *base) : 0));
     };
     const int status = build();
     scratch.give_back(base);
@@ -217,19 +218,20 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
 }
 
 template <class T>
-int build_inner_plan(DftCtx<T>& plan, DftCtx<T>& inner, int length, PlanMemory& tables, PlanMemory& scratch)
+int build_inner_plan(DftCtx<T>& plan, DftCtx<T>& inner, int length, PlanMemory& tables, PlanMemory& scratch,
+    DftKind kind)
 {
     if (!tables.take(plan.inner, sizeof plan)) return no_memory;
     inner = {};
-    const int status = build_plan(inner, DftKind::interleaved, length, 8, 0, tables, scratch);
+    const int status = build_plan(inner, kind, length, 8, 0, tables, scratch);
     if (plan.inner) *plan.inner = inner;
     return status;
 }
 
 template int build_plan(DftCtx<float>&, DftKind, int, int, int, PlanMemory&, PlanMemory&);
 template int build_plan(DftCtx<double>&, DftKind, int, int, int, PlanMemory&, PlanMemory&);
-template int build_inner_plan(DftCtx<float>&, DftCtx<float>&, int, PlanMemory&, PlanMemory&);
-template int build_inner_plan(DftCtx<double>&, DftCtx<double>&, int, PlanMemory&, PlanMemory&);
+template int build_inner_plan(DftCtx<float>&, DftCtx<float>&, int, PlanMemory&, PlanMemory&, DftKind);
+template int build_inner_plan(DftCtx<double>&, DftCtx<double>&, int, PlanMemory&, PlanMemory&, DftKind);
 
 namespace {
 

@@ -72,13 +72,16 @@ int build_real_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, Plan
 // The parts that compute a transform of length n as a convolution: of a prime one less, or of a longer one.
 template <class T>
 int build_rader(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);
+template <class T>
+int build_real_rader(DftCtx<T>& plan, int p, int length, const Cx<T>* base, PlanMemory& tables, PlanMemory& scratch);
 int convolution_length(int n, bool for_caller);
 template <class T>
 int build_bluestein(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);
 
 // The plan for what these do in between. `inner` is a copy of it, also where nothing is kept.
 template <class T>
-int build_inner_plan(DftCtx<T>& plan, DftCtx<T>& inner, int length, PlanMemory& tables, PlanMemory& scratch);
+int build_inner_plan(DftCtx<T>& plan, DftCtx<T>& inner, int length, PlanMemory& tables, PlanMemory& scratch,
+    DftKind kind = DftKind::interleaved);
 
 // Work areas are counted in 32 bits; a larger one cannot be had.
 inline int set_buffer(int& size, int64_t bytes)

@@ -37,7 +37,7 @@ template <class T, int sign> int transform_odd(const DftCtx<T>& plan, const T* s
         transform_as_complex<T, sign>(plan, src, dst, x, work);
         break;
     }
-    case Method::rader: transform_as_complex<T, sign>(plan, src, dst, work, aligned(work + plan.length)); break;
+    case Method::rader: return real_rader<T, sign>(plan, src, dst, (T*)work);
     case Method::bluestein:
         return sign == forward ? bluestein_real(plan, src, dst, work) : bluestein_real_inverse(plan, src, dst, work);
     case Method::two_stages: real_two_stages<T, sign>(plan, src, dst, work); break;
@@ -107,8 +107,15 @@ template <class T, int sign, Order order> int transform_real(const T* src, T* ds
 
 } // namespace
 
+template <class T, int sign> int transform_reals(const DftCtx<T>& plan, const T* src, T* dst, void* work)
+{
+    return transform_real<T, sign, Order::perm>(src, dst, &plan, work);
+}
+
 // Callers outside know the methods for odd lengths by name, also for lengths that have a faster one now.
 #define REAL(s, T)                                                                                          \
+    template int signal::transform_reals<T, forward>(const DftCtx<T>&, const T*, T*, void*);                \
+    template int signal::transform_reals<T, inverse>(const DftCtx<T>&, const T*, T*, void*);                \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftFwd_Conv_##s, transform_odd<T, forward>)                              \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftInv_Conv_##s, transform_odd<T, inverse>)                              \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftFwd_PrimeFact_##s, transform_factored<T, forward>)                    \

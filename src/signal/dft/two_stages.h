@@ -15,8 +15,8 @@ template <class T, int sign>
 void transform_long_lines(const DftCtx<T>& plan, Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, T factor,
     Cx<T>* work);
 
-// Long codelets for pairs of float lines and for single ones don't fit into the cache together, so an odd last line goes
-// with the one before it again.
+// Long codelets for pairs of float lines and for single ones don't fit into the cache together, so an odd last line
+// goes with the one before it again.
 template <class T, int sign>
 ZQR_INLINE void transform_lines(const DftCtx<T>& plan, Strided<const Cx<T>> from, Strided<Cx<T>> to, int count,
     T factor, Cx<T>* work)
