@@ -43,7 +43,7 @@ template <class T> void rows(const char* limit)
     for (int n : {8, 16}) transform_row<T>(limit, 2, n, 1000);
     transform_row<T>(limit, 3, 16, 10);
     transform_row<T>(limit, 3, 32, 1);
-    transform_row<T>(limit, 2, 16, 1000, DFTI_REAL);
+    for (int rank : {1, 2}) for (int n : {5, 16}) transform_row<T>(limit, rank, n, 1000, DFTI_REAL);
     transform_row<T>(limit, 3, 32, 1, DFTI_REAL);
 }
 

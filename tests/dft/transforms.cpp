@@ -313,7 +313,10 @@ const Case cases[] = {
     {{60}, 5, dense, spaced}, {{1000}, 3, spaced, spaced}, {{12}, 21, interleaved, interleaved},
     {{12}, 21, interleaved, dense}, {{40}, 9, dense, interleaved},
     {{60}, 128, interleaved, interleaved},  // neighbours a power of two apart
-    {{60}, 2201},                           // more than fits into the cache
+    {{60}, 2201}, {{6}, 11001},             // more than fits into the cache
+    // Many short lines and small planes, which go together, and some that are left over
+    {{5}, 203, spaced, interleaved}, {{8}, 303, padded, dense}, {{3}, 1001, interleaved, spaced},
+    {{3, 4}, 151, padded, dense}, {{2, 3, 2}, 151, dense, padded}, {{7, 1, 2}, 77, turned, spaced},
     // Planes and more
     {{1, 64}}, {{64, 1}}, {{2, 3}}, {{16, 8}}, {{40, 36}}, {{5, 33}, 3}, {{33, 20}, 2, spaced, spaced},
     {{1, 9}, 3, spaced, interleaved},
@@ -363,21 +366,25 @@ TEST(Transforms, Real)
     }
 }
 
-// The reals of a line are shorter than its spectrum: the number behind them becomes 0.
-template <class T> void check_rest(int n)
+// The reals of a line are shorter than its spectrum: the number behind them becomes 0. Short powers of two scale it.
+template <class T> void check_rest(int n, int lines)
 {
     DFTI_DESCRIPTOR_HANDLE h;
     ASSERT_EQ(DftiCreateDescriptor(&h, sizeof(T) == 8 ? DFTI_DOUBLE : DFTI_SINGLE, DFTI_REAL, 1, n), 0);
     DftiSetValue(h, DFTI_BACKWARD_SCALE, 0.5);
+    DftiSetValue(h, DFTI_NUMBER_OF_TRANSFORMS, lines);
+    DftiSetValue(h, DFTI_INPUT_DISTANCE, n + 2);
+    DftiSetValue(h, DFTI_OUTPUT_DISTANCE, n + 2);
     ASSERT_EQ(DftiCommitDescriptor(h), 0);
-    std::vector<T> x(n + 2, 1);
+    std::vector<T> x(lines * (n + 2), 1);
     EXPECT_EQ(DftiComputeBackward(h, x.data()), 0);
-    EXPECT_EQ(x[n], 0) << n;
+    for (int at = n; at < lines * (n + 2); at += n + 2) EXPECT_EQ(x[at], (n & (n - 1)) ? 0 : 0.5) << n << ' ' << at;
     DftiFreeDescriptor(&h);
 }
 TEST(Transforms, NothingIsLeftOfSpectra)
 {
-    for (int n : {6, 7, 10, 24, 62, 100}) check_rest<double>(n), check_rest<float>(n);
+    for (int n : {6, 7, 8, 10, 24, 62, 64, 100})
+        for (int lines : {1, 7}) check_rest<double>(n, lines), check_rest<float>(n, lines);
 }
 
 // Planes that are interleaved say nothing by their distance: the steps of their rows tell reals and spectra apart.

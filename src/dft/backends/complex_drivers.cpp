@@ -53,13 +53,19 @@ int transform_complex(DftNode* node, const void* in, void* out, int count, void*
                               {to[0], n, out_stride, out_dist}, to[1], count, kernel(node), work);
     }
     if (count < 1) return 0;
+    if (node->work_rank == 1) {
+        const int n = node->length, stride = node->in_stride;
+        return run_lines<Cx<T>, Cx<T>>({(const Cx<T>*)in, n, stride, node->input_distance},
+                                       {(Cx<T>*)out, n, in_place ? stride : node->out_stride, out_dist}, count,
+                                       kernel(node), node, work);
+    }
     Levels<Cx<T>, Cx<T>> levels(work);
     DftNode* record = node;
     for (int d = 0; d < node->work_rank; d++, record = record->next_dimension) {
         const int n = record->length, stride = record->in_stride;
         levels.add({{n, stride}, {n, in_place ? stride : record->out_stride}, kernel(record), record});
     }
-    if (count > 1) levels.add_batch({{count, node->input_distance}, {count, out_dist}});
+    if (count > 1) levels.add_batch({count, node->input_distance}, {count, out_dist});
     return levels.run((const Cx<T>*)in, (Cx<T>*)out);
 }
 
@@ -86,8 +92,9 @@ template <class T, bool backward> static int transform_in_place(DftNode* node, v
     return transform_complex<T, backward, true>(node, data, data, count, work);
 }
 
-#define DIRECTION(t, T, name, backward)                                          \
-    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##name, transform_in_place<T, backward>)       \
+#define DIRECTION(t, T, name, backward)                                                          \
+    template int transform_complex<T, backward, true>(DftNode*, const void*, void*, int, void*); \
+    ZQR_EXPORT_AS(zqr_dft_r7v_x##t##name, transform_in_place<T, backward>)                       \
     ZQR_EXPORT_AS(zqr_dft_r7v_x##t##name##_out, transform_complex<T, backward, false>)
 #define PRECISION(t, T)                                                 \
     DIRECTION(t, T, forward, false) DIRECTION(t, T, backward, true)     \

@@ -41,10 +41,11 @@ inline uint64_t line_pitch(uint64_t bytes) { return (bytes + 127) / 128 * 128 + 
 // as many at once as fill a register.
 template <class In, class Out> class LineKernel {
     using T = Real<Out>;
+    static constexpr bool complex = is_complex<In> && is_complex<Out>;
     DimensionKernel kernel;
     DftNode* record;
     void* work;
-    Codelet<T> code = nullptr;
+    std::conditional_t<complex, Codelet<T>, RealCodelet<T>> code = nullptr;
     const Cx<T>* roots = nullptr;
     bool backward;
     T scale;
@@ -54,7 +55,7 @@ public:
 
     LineKernel(DimensionKernel kernel, DftNode* record, void* work) : kernel(kernel), record(record), work(work)
     {
-        if constexpr (std::is_same_v<In, Out> && is_complex<In>) {
+        if constexpr (complex) {
             // The thread layer hands over a kernel and nothing more: that tells the direction.
             const auto* own = record->kernels[complex_kind<T>];
             backward = kernel == own[1];
@@ -62,6 +63,11 @@ public:
             scale = backward ? commit_scale<T, true>(record) : commit_scale<T, false>(record);
             roots = (const Cx<T>*)record->column_roots;
             code = (Codelet<T>)record->codelet;
+        } else {
+            backward = kernel == backward_from_ccs<T>;
+            if (!is_ccs(record) || !(backward || kernel == record->kernels[real_kind<T>][0])) return;
+            scale = backward ? commit_scale<T, true>(record) : commit_scale<T, false>(record);
+            code = real_codelet<T>(record->length, backward);
         }
     }
 
@@ -75,7 +81,7 @@ public:
     }
     int columns(const Lines<const In>& from, const Lines<Out>& to, int count) const
     {
-        if constexpr (std::is_same_v<In, Out> && is_complex<In>) {
+        if constexpr (complex) {
             constexpr int block = columns_together<T>;
             const Scratch<Cx<T>> rows(uint64_t(from.n) * block);
             if (!rows) return DFTI_MEMORY_ERROR;
@@ -92,10 +98,10 @@ public:
     }
 
     // Or in blocks, copied to where one codelet finds them in the cache.
-    bool takes_blocks() const { return code; }
+    bool takes_blocks() const { return complex && code; }
     int blocks(const Lines<const In>& from, const Lines<Out>& to, int count) const
     {
-        if constexpr (std::is_same_v<In, Out> && is_complex<In>) {
+        if constexpr (complex) {
             constexpr int longest = 512 / sizeof(In), line = 64 / sizeof(In);
             const int n = from.n, block = std::min<int>(longest, 16384 / sizeof(In) / n / line * line);
             const Scratch<In> copy(n * block);
@@ -109,20 +115,27 @@ public:
         return 0;
     }
 
+    // Whether a call for many lines is cheaper than many calls.
+    bool takes_many() const { return code; }
+
     // Whether lines can be transformed where they are.
     bool takes(const Lines<const In>& from, const Lines<Out>& to) const
     {
-        return (from.stride == 1 && to.stride == 1) || (code && stays_cached(from) && stays_cached(to));
+        return (from.stride == 1 && to.stride == 1) || (complex && code && stays_cached(from) && stays_cached(to));
     }
 
     // Transforms lines first ... first + count - 1.
-    int operator()(const Lines<const In>& from, const Lines<Out>& to, int first, int count) const
+    ZQR_INLINE int operator()(const Lines<const In>& from, const Lines<Out>& to, int first, int count) const
     {
-        if constexpr (std::is_same_v<In, Out> && is_complex<In>) {
-            if (code) {
+        if (code) {
+            if constexpr (complex)
                 code({from[first], from.stride, from.dist}, {to[first], to.stride, to.dist}, count, backward, scale);
-                return 0;
+            else {
+                constexpr int in = sizeof(In) / sizeof(T), out = sizeof(Out) / sizeof(T);
+                code((const T*)from[first], in * from.dist, (T*)to[first], out * to.dist, count, scale);
+                for (int v = first; v < first + count && backward; v++) settle_rest<T>(record, from[v], to[v]);
             }
+            return 0;
         }
         int status = 0;
         for (int v = first; v < first + count && !status; v++) status = kernel((void*)from[v], to[v], record, work);
@@ -130,21 +143,14 @@ public:
     }
 };
 
-// Transforms `count` lines. Those that the kernel can't take go through rows of their own, a block at a time, and no
-// line of a block is written before all are read. In and Out may differ: a real line of n numbers becomes a complex one
-// of n / 2 + 1, or the reverse.
-template <class In, class Out>
-int run_lines(Lines<const In> from, Lines<Out> to, int count, const LineKernel<In, Out>& transform)
+// Transforms lines that come from memory, or that the kernel can't take. Those go through rows of their own, a block at
+// a time, and no line of a block is written before all are read.
+template <class In, class Out> [[gnu::noinline]]
+int run_blocks(Lines<const In> from, Lines<Out> to, int count, const LineKernel<In, Out>& transform)
 {
-    const bool direct = transform.takes(from, to);
-    if (!direct && from.dist == 1 && to.dist == 1 && count > 1) {
-        if (transform.takes_columns(from, to)) return transform.columns(from, to, count);
-        if (transform.takes_blocks()) return transform.blocks(from, to, count);
-    }
-    if (direct) {
-        // Lines from memory come while the one before is transformed: a twelfth of the time of large planes.
-        const bool far = from.stride == 1 && count * from.bytes() > 1 << 20;
-        const int block = far ? 2 : count;
+    if (transform.takes(from, to)) {
+        // Lines come while the one before is transformed: a twelfth of the time of large planes.
+        const int block = std::max<int>(2, 2048 / from.bytes());
         int status = 0;
         for (int v = 0; v < count && !status; v += block) {
             for (int next = v + block; next < std::min(v + 2 * block, count); next++) fetch(from[next], from.bytes());
@@ -152,11 +158,16 @@ int run_lines(Lines<const In> from, Lines<Out> to, int count, const LineKernel<I
         }
         return status;
     }
+    if (from.dist == 1 && to.dist == 1 && count > 1) {
+        if (transform.takes_columns(from, to)) return transform.columns(from, to, count);
+        if (transform.takes_blocks()) return transform.blocks(from, to, count);
+    }
 
-    // Two cache lines of neighbours; lines that lie apart gain nothing from a larger buffer.
-    const bool interleaved = from.interleaved() || to.interleaved();
-    const int block = std::min<int>(count, interleaved ? 128 / sizeof(In) : 1);
-    const uint64_t pitch = line_pitch(std::max(from.bytes(), to.bytes()));
+    // Two cache lines of neighbours; lines that lie apart gain nothing from a larger buffer, but if they go together.
+    const bool interleaved = from.interleaved() || to.interleaved(), many = transform.takes_many();
+    const uint64_t bytes = std::max(from.bytes(), to.bytes()),
+                   pitch = many ? bytes + 2 * sizeof(Real<Out>) : line_pitch(bytes);  // a spectrum may need two more
+    const int block = std::min<int>(count, many ? 4096 / pitch : interleaved ? 128 / sizeof(In) : 1);
     const Scratch<char> rows(block * pitch);
     if (!rows) return DFTI_MEMORY_ERROR;
     const Lines<const In> in = {(const In*)+rows, from.n, 1, int(pitch / sizeof(In))};
@@ -166,21 +177,32 @@ int run_lines(Lines<const In> from, Lines<Out> to, int count, const LineKernel<I
         const int m = std::min(block, count - v);
         gather_lines(from.n, m, (In*)+rows, in.dist, from[v], from.stride, from.dist);
         int status = 0;
-        for (int r = 0; r < m && !status; r += 2) {
+        const int together = many ? m : 2;
+        for (int r = 0; r < m && !status; r += together) {
             // A part of the next block; that is up to a tenth of the time of large arrays.
             if (interleaved && v + block < count) {
-                const int end = std::min(r + 2, m) * from.n / m;
+                const int end = std::min(r + together, m) * from.n / m;
                 for (int i = r * from.n / m; i < end; i++) fetch(from[v + block] + i * from.stride, 128);
             }
-            status = transform(in, out, r, std::min(2, m - r));
+            status = transform(in, out, r, std::min(together, m - r));
         }
         if (status) return status;
         scatter_lines(to.n, m, (const Out*)+rows, out.dist, to[v], to.stride, to.dist);
     }
     return 0;
 }
+
+// Transforms `count` lines. In and Out may differ: a real line of n numbers becomes a complex one of n / 2 + 1, or the
+// reverse.
 template <class In, class Out>
-int run_lines(Lines<const In> from, Lines<Out> to, int count, DimensionKernel kernel, DftNode* record, void* work)
+int run_lines(const Lines<const In>& from, const Lines<Out>& to, int count, const LineKernel<In, Out>& transform)
+{
+    const bool far = from.stride == 1 && count * from.bytes() > 1 << 20;
+    return far || !transform.takes(from, to) ? run_blocks(from, to, count, transform) : transform(from, to, 0, count);
+}
+template <class In, class Out>
+int run_lines(const Lines<const In>& from, const Lines<Out>& to, int count, DimensionKernel kernel, DftNode* record,
+              void* work)
 {
     return count < 1 ? 0 : run_lines(from, to, count, LineKernel<In, Out>(kernel, record, work));
 }
@@ -191,15 +213,15 @@ struct Level {
     struct Side {
         int length, stride;
     } in, out;
-    DimensionKernel kernel = nullptr;
-    DftNode* record = nullptr;
+    DimensionKernel kernel;
+    DftNode* record;
 };
 
 // A transform along several levels, the innermost first. All inner levels of one position are finished before the next
-// one is begun: their data are still in the cache. The innermost kernel reads the input and writes the output, the
-// others work in the output.
+// one is begun, or of as many positions as stay in the cache together. The innermost kernel reads the input and writes
+// the output, the others work in the output.
 template <class In, class Out> class Levels {
-    Level level[8] = {};
+    Level level[8];
     int levels = 0, first = 0;
     void* work;
 
@@ -208,57 +230,102 @@ public:
 
     void add(const Level& l) { level[levels++] = l; }
     // A batch goes where its distance places it.
-    void add_batch(const Level& batch)
+    void add_batch(const Level::Side& in, const Level::Side& out)
     {
         int at = levels++;
-        for (; at && abs(level[at - 1].out.stride) > abs(batch.out.stride); at--) level[at] = level[at - 1];
-        level[at] = batch;
+        for (; at && abs(level[at - 1].out.stride) > abs(out.stride); at--) level[at] = level[at - 1];
+        level[at] = {in, out, nullptr, nullptr};
     }
 
     int run(const In* in, Out* out)
     {
-        while (!level[first].kernel) first++;
+        while (first < levels - 1 && !level[first].kernel) first++;
         return run(levels - 1, in, out);
     }
 
 private:
+    [[gnu::noinline]]  // g++ would copy the recursion into itself
     int run(int top, const In* in, Out* out)
     {
-        const Level& outer = level[top];
-        if (top == first) return along<In, &Level::in>(outer, top, in, out);
+        Level& outer = level[top];
+        const Level whole = outer;
+        const int all = whole.in.length, together = cached_together(top);
+        if (together == all || top == first || top == 1) return one_by_one(top, together == all, in, out);
+
+        outer.kernel = nullptr;
         int status = 0;
-        if (top == 1) status = lines<In, &Level::in>(level[0], outer, outer.in.length, in, out);
-        else for (int i = 0; i < outer.in.length && !status; i++) {
-            status = run(top - 1, in + i * outer.in.stride, out + i * outer.out.stride);
+        for (int i = 0; i < all && !status; i += together) {
+            const In* from = in + i * whole.in.stride;
+            Out* to = out + i * whole.out.stride;
+            outer.in.length = outer.out.length = std::min(together, all - i);
+            status = together == 1 ? run(top - 1, from, to) : one_by_one(top, true, from, to);
         }
-        return status || !outer.kernel ? status : along<Out, &Level::out>(outer, top, out, out);
+        outer = whole;
+        return status || !outer.kernel ? status : along<Out, &Level::out>(top, top, false, out, out);
     }
 
-    // Transforms along one level for every index of the levels below `inner`.
-    template <class From, Level::Side Level::*side> int along(const Level& l, int inner, const From* from, Out* to)
+    int one_by_one(int top, bool cached, const In* in, Out* out)
     {
-        // Levels that follow each other densely count as one.
-        int dense = 0, count = 1;
-        const auto follows = [&](const Level& next) {
-            return (next.*side).stride == count * (level[0].*side).stride &&
-                   next.out.stride == count * level[0].out.stride;
-        };
-        while (dense < inner && follows(level[dense])) count *= (level[dense++].*side).length;
-        if (dense == inner) return lines<From, side>(l, level[0], count, from, to);
-        const Level& outer = level[inner - 1];
-        int status = 0;
-        for (int i = 0; i < (outer.*side).length && !status; i++) {
-            status = along<From, side>(l, inner - 1, from + i * (outer.*side).stride, to + i * outer.out.stride);
+        int status = along<In, &Level::in>(first, top, cached, in, out);
+        for (int k = first + 1; k <= top && !status; k++) {
+            if (level[k].kernel) status = along<Out, &Level::out>(k, top, cached, out, out);
         }
         return status;
     }
 
-    template <class From, Level::Side Level::*side>
-    int lines(const Level& l, const Level& across, int count, const From* from, Out* to)
+    // How many positions of a level stay in the first-level cache, with all that lies below them.
+    int cached_together(int top) const
     {
-        return run_lines<From, Out>({from, (l.*side).length, (l.*side).stride, (across.*side).stride},
-                                    {to, l.out.length, l.out.stride, across.out.stride}, count, l.kernel, l.record,
-                                    work);
+        const auto bytes = [](const Level& l, int count) {
+            return uint64_t(count) * std::max(abs(l.in.stride) * sizeof(In), abs(l.out.stride) * sizeof(Out));
+        };
+        constexpr unsigned room = 16384;
+        uint64_t inner = 0;
+        for (int k = 0; k < top; k++) inner += bytes(level[k], std::max(level[k].in.length, level[k].out.length) - 1);
+        const int all = level[top].in.length;
+        if (inner + bytes(level[top], all - 1) <= room) return all;
+        return inner < room ? 1 + unsigned(room - inner) / unsigned(bytes(level[top], 1)) : 1;
+    }
+
+    struct Loop {
+        int length, in, out;
+
+        bool leads_to(const Loop& next) const { return next.in == length * in && next.out == length * out; }
+    };
+
+    // Transforms along one level for every index of the others up to `top`.
+    template <class From, Level::Side Level::*side> [[gnu::noinline]]
+    int along(int k, int top, bool cached, const From* from, Out* to)
+    {
+        Loop loops[8];
+        int n = 0;
+        for (int j = 0; j <= top; j++) {
+            const Loop next = {(level[j].*side).length, (level[j].*side).stride, level[j].out.stride};
+            if (j == k || next.length == 1) continue;
+            if (n && loops[n - 1].leads_to(next)) loops[n - 1].length *= next.length;
+            else loops[n++] = next;
+        }
+        if (!n) loops[n++] = {1, 0, 0};
+        const Level& l = level[k];
+        const LineKernel<From, Out> transform(l.kernel, l.record, work);
+        if (cached && transform.takes_many())  // the fewer calls, the better
+            for (int j = 1; j < n; j++) if (loops[j].length > 2 * loops[0].length) std::swap(loops[0], loops[j]);
+
+        // The first loop is one call.
+        int calls = 1, status = 0;
+        for (int j = 1; j < n; j++) calls *= loops[j].length;
+        for (int i = 0; i < calls && !status; i++) {
+            const From* x = from;
+            Out* y = to;
+            for (int j = 1, rest = i; rest; rest /= loops[j++].length) {
+                const int at = rest % loops[j].length;
+                x += at * loops[j].in;
+                y += at * loops[j].out;
+            }
+            status = run_lines<From, Out>({x, (l.*side).length, (l.*side).stride, loops->in},
+                                          {y, l.out.length, l.out.stride, loops->out}, loops->length, transform);
+        }
+        return status;
     }
 };
 

@@ -122,6 +122,7 @@ template <bool wide> int plan_complex(DftNode* d, DftNode* head)
     }
 
     if (!wide && (d->length == 2 || d->length == 4) && head->in_stride == 1 && head->out_stride == 1) {
+        d->codelet = (void*)codelet<T>(d->length);  // for several lines
         set_short_kernel<false>(d);
         return set_short_kernel<true>(d);
     }

@@ -3,6 +3,7 @@
 #include "dft/backends/plans.h"
 #include "signal/dft/ctx.h"
 #include "signal/gen/lanes.h"
+#include "signal/half_spectrum.h"
 
 namespace zqr::dft {
 
@@ -66,6 +67,18 @@ template <class T, bool backward> int real_kernel(void* in, void* out, DftNode* 
     if (scale != 1) signal::scale(x, d->length + (!backward && is_ccs(d)), scale);
     return zqr_dft_r7v_transfer_rvo_zqr_error(status);
 }
+
+// The backward kernel of a dimension for a line in CCS order.
+template <class T> int backward_from_ccs(void* in, void* out, DftNode* d, void* work)
+{
+    const DimensionKernel kernel = d->kernels[real_kind<T>][1];
+    if (!reads_perm(d)) return kernel(in, out, d, work);
+    restore<Order::ccs>((const T*)in, (T*)out, d->length);
+    return kernel(out, out, d, work);
+}
+
+template int backward_from_ccs<float>(void*, void*, DftNode*, void*);
+template int backward_from_ccs<double>(void*, void*, DftNode*, void*);
 
 #define KERNEL(name, ...) ZQR_EXPORT_AS(zqr_dft_r7v_x##name, __VA_ARGS__)
 #define PAIR(suffix, T, form)                                                                    \

@@ -9,6 +9,7 @@ namespace zqr::dft {
 template <class T, bool backward, PlanForm form> int complex_kernel(void* in, void* out, DftNode*, void* work);
 template <class T, bool backward> int split_kernel(void* in, void* out, DftNode*, void* work);
 template <class T, bool backward> int real_kernel(void* in, void* out, DftNode*, void* work);
+template <class T> int backward_from_ccs(void* in, void* out, DftNode*, void* work);  // whatever real kernels read
 template <int n, bool backward> int short_kernel(void* in, void* out, DftNode*, void* work);  // single, n = 2 or 4
 
 template <class T, bool backward> T commit_scale(const DftNode* d)
@@ -49,6 +50,16 @@ inline bool leaves_spectrum(const DftNode* d, const void* in, const void* out)
 template <class T> void clear_rest(const DftNode* d, const void* in, T* out)
 {
     if (d->packed_format == DFTI_CCS_FORMAT && leaves_spectrum(d, in, out)) out[d->length] = 0;
+}
+
+// The same after any of the kernels: those of short powers of two scale both numbers instead.
+template <class T> void settle_rest(const DftNode* d, const void* in, void* out)
+{
+    const int n = d->length;
+    if (n & (n - 1) || d->kernel_kind) return clear_rest(d, in, (T*)out);
+    auto& rest = *(Cx<T>*)((T*)out + n);
+    const T scale = commit_scale<T, true>(d);
+    if (is_ccs(d) && scale != 1 && leaves_spectrum(d, in, out)) rest = {rest.re * scale, rest.im * scale};
 }
 
 } // namespace zqr::dft

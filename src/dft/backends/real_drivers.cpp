@@ -3,7 +3,6 @@
 #include "dft/backends/lines.h"
 #include "dft/backends/plan_kernels.h"
 #include "dft/backends/real_sides.h"
-#include "signal/half_spectrum.h"
 
 namespace zqr::dft {
 using namespace signal;
@@ -49,6 +48,9 @@ template <class In, class Out>
 int pass(DftNode* node, int rank, const In* in, int in_length, const Side& from, Out* out, int out_length,
          const Side& to, int count, DimensionKernel first, OtherKernels others, void* work)
 {
+    if (rank == 1)
+        return run_lines<In, Out>({in, in_length, from.stride[0], from.dist}, {out, out_length, to.stride[0], to.dist},
+                                  count, first, node, work);
     Levels<In, Out> levels(work);
     levels.add({{in_length, from.stride[0]}, {out_length, to.stride[0]}, first, node});
     DftNode* d = node;
@@ -56,7 +58,7 @@ int pass(DftNode* node, int rank, const In* in, int in_length, const Side& from,
         d = d->next_dimension;
         levels.add({{d->length, from.stride[k]}, {d->length, to.stride[k]}, others(d), d});
     }
-    if (count > 1) levels.add_batch({{count, from.dist}, {count, to.dist}});
+    if (count > 1) levels.add_batch({count, from.dist}, {count, to.dist});
     return levels.run(in, out);
 }
 
@@ -64,15 +66,6 @@ template <class T> int copy_line(void* in, void* out, DftNode* d, void*)
 {
     if (in != out) memcpy(out, in, (is_complex<T> ? half_length(d) : d->length) * sizeof(T));
     return 0;
-}
-
-// The backward kernel of a dimension for a line in CCS order.
-template <class T> int backward_from_ccs(void* in, void* out, DftNode* d, void* work)
-{
-    const DimensionKernel kernel = d->kernels[real_kind<T>][1];
-    if (!reads_perm(d)) return kernel(in, out, d, work);
-    restore<Order::ccs>((const T*)in, (T*)out, d->length);
-    return kernel(out, out, d, work);
 }
 
 // Whether an in-place transform can go line by line: the reals of a line lie where its complex numbers do.
@@ -141,21 +134,23 @@ int backward_column(DftNode* node, DftNode* column, const Cx<T>* in, const Side&
     return status;
 }
 
-// The other dimensions go into a copy of as many arrays at once.
+// The other dimensions go into a copy of all arrays, or of as many as stay in the cache; a few together gain nothing.
 template <class T>
 int backward_arrays(DftNode* node, int rank, const Cx<T>* in, const Side& from, T* out, const Side& to, int count,
-                    int at_once, void* work)
+                    bool all, void* work)
 {
     const int m = half_length(node);
     const Side dense = Side::dense(node, rank, m);
+    const int fitting = 16384 / sizeof(Cx<T>) / dense.dist;
+    const int at_once = all ? count : fitting < 8 ? 1 : std::min(fitting, count);
     const Scratch<Cx<T>> copy(uint64_t(dense.dist) * at_once);
     if (!copy) return DFTI_MEMORY_ERROR;
     const DimensionKernel first = rank == 1 ? copy_line<Cx<T>> : nullptr;
     int status = 0;
     for (int t = 0; t < count && !status; t += at_once) {
-        status =
-            pass(node, rank, in + t * from.dist, m, from, +copy, m, dense, at_once, first, complex_backward<T>, work);
-        if (!status) status = backward_lines(node, rank, +copy, dense, out + t * to.dist, to, at_once, work);
+        const int n = std::min(at_once, count - t);
+        status = pass(node, rank, in + t * from.dist, m, from, +copy, m, dense, n, first, complex_backward<T>, work);
+        if (!status) status = backward_lines(node, rank, +copy, dense, out + t * to.dist, to, n, work);
     }
     return status;
 }
@@ -291,8 +286,8 @@ template <class T> int transform_real_back(DftNode* node, const Cx<T>* in, T* ou
     if (DftNode* const column = only_column<T>(node, rank))
         return backward_column(node, column, in, from, out, to, count, in_place && !line_by_line ? count : 1, work);
     if (!line_by_line) {
-        const bool arrays_interleave = in_place || abs(from.dist) < abs(from.stride[0]);
-        return backward_arrays(node, rank, in, from, out, to, count, arrays_interleave ? count : 1, work);
+        const bool arrays_interleave = abs(from.dist) < abs(from.stride[0]);
+        return backward_arrays(node, rank, in, from, out, to, count, in_place || arrays_interleave, work);
     }
     int status = 0;
     if (rank > 1)
@@ -323,7 +318,8 @@ template <class T>
 int transform_real_plane_back(const Cx<T>* in, T* out, const int* in_stride, const int* in_dist, const int* out_stride,
                               const int* out_dist, DftNode* node, void* work)
 {
-    return backward_arrays<T>(node, 2, in, {{*in_stride, *in_dist}, 0}, out, {{*out_stride, *out_dist}, 0}, 1, 1, work);
+    return backward_arrays<T>(node, 2, in, {{*in_stride, *in_dist}, 0}, out, {{*out_stride, *out_dist}, 0}, 1, true,
+                              work);
 }
 
 // The same for callers with a buffer of their own, which is not needed.

@@ -1,5 +1,7 @@
 // Batches of small squares and cubes without scaling: a codelet for each dimension, and no plan but where the data lie.
+// Several of the smallest go through the main backend, which takes as many at once as stay in the cache.
 #include "dft/backends/backend.h"
+#include "dft/backends/children.h"
 #include "dft/backends/lines.h"
 #include "dft/backends/real_sides.h"
 #include "dft/backends/team.h"
@@ -66,7 +68,7 @@ public:
     void run(Cube<T> in, Cube<Cx<T>> out) const
     {
         for (int p = 0; p < planes; p++) {
-            real(in.data + p * in.plane, in.row, (T*)(out.data + p * out.plane), 2 * out.row, n);
+            real(in.data + p * in.plane, in.row, (T*)(out.data + p * out.plane), 2 * out.row, n, 1);
             second_dimension(out, out, p, half);
         }
         third_dimension(out, out, half);
@@ -77,7 +79,7 @@ public:
         third_dimension(in, between, half);
         for (int p = 0; p < planes; p++) {
             second_dimension(planes > 1 ? between : in, between, p, half);
-            real((T*)(between.data + p * between.plane), 2 * between.row, out.data + p * out.plane, out.row, n);
+            real((T*)(between.data + p * between.plane), 2 * between.row, out.data + p * out.plane, out.row, n, 1);
         }
     }
 };
@@ -90,6 +92,7 @@ template <class T, int domain, int rank> class Tiny {
         template <class C> Cube<C> array(C* data, int t) const { return {data + t * distance, row, plane}; }
     } in, out;
     int n, count, threads;
+    DftNode* several;  // or null
 
     // Each thread transforms a part of the batch.
     template <class Transform> int for_each_array(const DftNode* node, const Transform& transform) const
@@ -126,13 +129,17 @@ public:
         n = d->length;
         count = batch.length;
         threads = std::min(count, node->thread_count);
-        return 0;
+        return threads == 1 && n < 10 && count > 3 ? create_twin(&several, node) : 0;
     }
 
-    void release() {}
+    void release()
+    {
+        if (several) several->destroy(several);
+    }
 
     template <bool backward, bool out_of_place> int compute(DftNode* node, void* from, void* to, void*, void*)
     {
+        if (several) return run<backward>(several, from, to);
         const Passes<T> passes(n, rank == 3 ? n : 1, backward);
         if constexpr (domain == DFTI_COMPLEX) {
             auto* const x = (Cx<T>*)from + node->input_offset;

@@ -21,11 +21,11 @@ using Codelet = void (*)(Strided<const Cx<T>> from, Strided<Cx<T>> to, int count
 // For 1 <= n <= longest_codelet.
 template <class T> Codelet<T> codelet(int n);
 
-// Transforms `count` lines of real numbers into the complex first halves of their spectra, n / 2 + 1 numbers, or back.
-// Nothing is scaled; what would be the imaginary parts of reals is not read. Distances between lines count reals on
-// both sides. A line may become its own spectrum: lines are read before they are written.
-template <class T> using RealCodelet = void (*)(const T* from, int dist, T* to, int to_dist, int count);
-template <class T> RealCodelet<T> real_codelet(int n, bool backward);  // n is at most 16, or 32
+// The same for contiguous lines of real numbers, which become the complex first halves of their spectra, n / 2 + 1
+// numbers, or the reverse. What would be the imaginary parts of reals is not read. Distances count reals on both sides.
+template <class T>
+using RealCodelet = void (*)(const T* from, int dist, T* to, int to_dist, int count, T scale);
+template <class T> RealCodelet<T> real_codelet(int n, bool backward);  // null unless n is at most 16, or 32
 
 // What is known of the lines that a register takes: nothing; that there is one, of neighbours, or any one; that they
 // lie side by side, at a distance of 1; that they do so until they are transformed, and are contiguous from then on.

@@ -61,7 +61,8 @@ template <class T> ZQR_INLINE void store_bin(const Group<T>& to, int k, Vector<T
 }
 
 // Reals are taken backwards, so that the sums of the sines are the imaginary parts.
-template <int N, bool backward, class T> void transform(const T* from, int dist, T* to, int to_dist, int count)
+template <int N, bool backward, class T>
+void transform(const T* from, int dist, T* to, int to_dist, int count, T scale)
 {
     using V = Vector<T>;
     for (; count > 0; count -= lanes<T>, from += lanes<T> * dist, to += lanes<T> * to_dist) {
@@ -71,9 +72,10 @@ template <int N, bool backward, class T> void transform(const T* from, int dist,
         if constexpr (!backward) {
             unroll<N>([&](auto j) ZQR_LAMBDA { x[(N - j) % N] = load_column(in, j); });
             analyse<N>(x, c, s);
-            s[0] = V{};
-            if constexpr (N % 2 == 0) s[N / 2] = V{};
-            unroll<N / 2 + 1>([&](auto k) ZQR_LAMBDA { store_bin(out, k, c[k], s[k]); });
+            unroll<N / 2 + 1>([&](auto k) ZQR_LAMBDA {
+                constexpr bool real = k == 0 || 2 * k == N;
+                store_bin(out, k, c[k] * scale, real ? V{} : s[k] * scale);
+            });
         } else {
             unroll<N / 2 + 1>([&](auto k) ZQR_LAMBDA {
                 load_bin(in, k, c[k], s[k]);
@@ -83,7 +85,7 @@ template <int N, bool backward, class T> void transform(const T* from, int dist,
                 }
             });
             synthesise<N>(c, s, x);
-            unroll<N>([&](auto j) ZQR_LAMBDA { store_column(out, j, x[(N - j) % N]); });
+            unroll<N>([&](auto j) ZQR_LAMBDA { store_column(out, j, x[(N - j) % N] * scale); });
         }
     }
 }
@@ -97,7 +99,7 @@ template <class T> RealCodelet<T> real_codelet(int n, bool backward)
         return Pairs{{{transform<i + 1, false, T>, transform<i + 1, true, T>}...}};
     }(std::make_integer_sequence<int, 16>{});
     constexpr RealCodelet<T> of_32[2] = {transform<32, false, T>, transform<32, true, T>};
-    return n == 32 ? of_32[backward] : of_length[n - 1][backward];
+    return n <= 16 ? of_length[n - 1][backward] : n == 32 ? of_32[backward] : nullptr;
 }
 
 template RealCodelet<double> real_codelet(int, bool);
