@@ -7,11 +7,11 @@ namespace {
 template <class T> void scale(const int* m, const int* n, const T* beta, T* c, const int* ldc)
 {
     const int rows = *m, columns = *n, ld = *ldc;
-    const T factor = *beta;
+    const Pack<T> factor = all(*beta);
     for (int j = 0; j < columns; j++, c += ld) {
-        if (factor == 0) {
+        if (factor.first() == 0) {
             if (rows > 0) memset((void*)c, 0, rows * sizeof(T));
-        } else sweep<T>(rows, 0, [&](auto at) { at.store(c, at.load(c) * all(factor)); });
+        } else sweep<T>(rows, 0, [&](auto at) { at.store(c, at.load(c) * factor); });
     }
 }
 } // namespace
