@@ -34,11 +34,38 @@ void add_square(bool upper, int at, int n, const Factors<Cx<double>>& product, C
     });
 }
 
+// C += the product on one triangle of a square, for a plain A. A pass takes up to four steps.
+template <bool hermitian, int steps = 4, class T>
+void add_steps(bool upper, int at, int n, Factors<T> product, T* c, int ldc)
+{
+    if constexpr (steps > 1)
+        if (product.k < steps) return add_steps<hermitian, steps - 1>(upper, at, n, product, c, ldc);
+    const Op op_b = op<T>(&product.transb);
+    const bool plain = op_b == Op::plain;
+    const int to_step = plain ? 1 : product.ldb, to_column = plain ? product.ldb : 1, lda = product.lda;
+    const Pack<T> alpha = all(product.alpha);
+    for (int j = 0; j < n; j++) {
+        const int first = upper ? 0 : j;
+        const T *a = product.a + at + first, *b = product.b + (at + j) * to_column;
+        T* const column = c + first + j * ldc;
+        Pack<T> t[steps];
+        for (int l = 0; l < steps; l++) t[l] = conj(all(b[l * to_step]), op_b == Op::adjoint) * alpha;
+        sweep<T>(upper ? j + 1 : n - j, 0, [&](auto row) {
+            Pack<T> sum = row.load(column);
+            for (int l = 0; l < steps; l++) sum += row.load(a + l * lda) * t[l];
+            row.store(column, sum);
+        });
+        if constexpr (hermitian) c[j + j * ldc].im = 0;
+    }
+    product.k -= steps, product.a += steps * lda, product.b += steps * to_step;
+    if (product.k > 0) add_steps<hermitian, steps>(upper, at, n, product, c, ldc);
+}
+
 // The order of the squares on the diagonal. Two products share theirs, so that its other half is of use.
 template <class T, int products> constexpr int square_order = products == 1 ? 32 : sizeof(T) == 16 ? 64 : 128;
 
 // C += the products on one triangle of order n, from row and column `at` on. It is halved down to squares of `order` on
-// its diagonal, which pass through w. The second product, if there is one, is the first one transposed (Hermitian:
+// its diagonal, which pass through w if there is one. The second product, if there is one, is the first one transposed (Hermitian:
 // conjugated too), so that a single square serves both.
 template <bool hermitian, class T, int products>
 void add_products(bool upper, int at, int n, int order, const Factors<T> (&product)[products], T* w, T* c, int ldc)
@@ -48,6 +75,7 @@ void add_products(bool upper, int at, int n, int order, const Factors<T> (&produ
         if constexpr (hermitian && products == 1 && sizeof(T) == 16) {
             return add_square(upper, at, n, *product, w, square, ldc);
         } else {
+            if (products == 1 && !w) return add_steps<hermitian>(upper, at, n, *product, square, ldc);
             // Strips of rows leave out most of the other triangle, of which only a second product has use.
             const int strip = products == 2 ? n : 8;
             for (int i = 0, now; i < n; i += now) {
@@ -71,12 +99,18 @@ void add_products(bool upper, int at, int n, int order, const Factors<T> (&produ
 template <bool hermitian, class T, int products>
 bool add_products(const char* routine, const char* uplo, int n, const Factors<T> (&product)[products], T* c, int ldc)
 {
+    const bool upper = is(uplo, 'U');
+    // A few steps are added sooner than a product is called. The double complex Hermitian update rounds in its own way.
+    if (products == 1 && !(hermitian && sizeof(T) == 16) && product[0].k <= 16 && is(&product[0].transa, 'N')) {
+        add_products<hermitian>(upper, 0, n, 256, product, (T*)nullptr, c, ldc);
+        return true;
+    }
     constexpr int small = 32;  // a single square of this order needs no memory of its own
     const int order = std::min(n, square_order<T, products>);
     const Work<T> large(n > small ? order * order : 0, routine);
     if (!large) return false;
     alignas(64) T here[small * small];
-    add_products<hermitian>(is(uplo, 'U'), 0, n, order, product, n > small ? +large : here, c, ldc);
+    add_products<hermitian>(upper, 0, n, order, product, n > small ? +large : here, c, ldc);
     return true;
 }
 
