@@ -1,4 +1,5 @@
 // Products of which one triangle is wanted: updates of rank k and 2k, and gemmt.
+#include "blas/gemm/elements.h"
 #include "blas/level2/sweep.h"
 #include "blas/level3/factors.h"
 #include "blas/level3/triangular_tile.h"
@@ -34,39 +35,45 @@ void add_square(bool upper, int at, int n, const Factors<Cx<double>>& product, C
     });
 }
 
-// C += the product on one triangle of a square, for a plain A. A pass takes up to four steps.
-template <bool hermitian, int steps = 4, class T>
-void add_steps(bool upper, int at, int n, Factors<T> product, T* c, int ldc)
+// C += the products on one triangle of a square, for plain left factors: a pass takes four steps, the last one fewer.
+template <bool hermitian, class T, int products, int steps = is_complex<T> ? 2 : 4>
+void add_steps(bool upper, int at, int n, const Factors<T> (&product)[products], T* c, int ldc, int done = 0)
 {
+    const int left = products * product[0].k - done;
     if constexpr (steps > 1)
-        if (product.k < steps) return add_steps<hermitian, steps - 1>(upper, at, n, product, c, ldc);
-    const Op op_b = op<T>(&product.transb);
-    const bool plain = op_b == Op::plain;
-    const int to_step = plain ? 1 : product.ldb, to_column = plain ? product.ldb : 1, lda = product.lda;
-    const Pack<T> alpha = all(product.alpha);
-    for (int j = 0; j < n; j++) {
-        const int first = upper ? 0 : j;
-        const T *a = product.a + at + first, *b = product.b + (at + j) * to_column;
-        T* const column = c + first + j * ldc;
+        if (left < steps) return add_steps<hermitian, T, products, steps - 1>(upper, at, n, product, c, ldc, done);
+    const Op op_b = op<T>(&product[0].transb);
+    const T *a[steps], *b[steps];
+    Pack<T> alpha[steps];
+    for (int s = 0; s < steps; s++) {
+        const Factors<T>& p = product[(done + s) % products];
+        const int l = (done + s) / products;
+        a[s] = p.a + at + l * p.lda, b[s] = block_at(op_b, p.b, p.ldb, l, at), alpha[s] = all(p.alpha);
+    }
+    for (int j = 0; j < n; j++, c += ldc) {
         Pack<T> t[steps];
-        for (int l = 0; l < steps; l++) t[l] = conj(all(b[l * to_step]), op_b == Op::adjoint) * alpha;
+        for (int s = 0; s < steps; s++) {
+            t[s] = conj(all(*b[s]), op_b == Op::adjoint) * alpha[s];
+            b[s] += op_b == Op::plain ? product[s % products].ldb : 1;
+        }
+        T* const column = upper ? c : c + j;
         sweep<T>(upper ? j + 1 : n - j, 0, [&](auto row) {
             Pack<T> sum = row.load(column);
-            for (int l = 0; l < steps; l++) sum += row.load(a + l * lda) * t[l];
+            for (int s = 0; s < steps; s++) sum += row.load(a[s]) * t[s];
             row.store(column, sum);
         });
-        if constexpr (hermitian) c[j + j * ldc].im = 0;
+        if (!upper) for (const T*& next : a) next++;
+        if constexpr (hermitian) c[j].im = 0;
     }
-    product.k -= steps, product.a += steps * lda, product.b += steps * to_step;
-    if (product.k > 0) add_steps<hermitian, steps>(upper, at, n, product, c, ldc);
+    if (left > steps) add_steps<hermitian, T, products, steps>(upper, at, n, product, c - n * ldc, ldc, done + steps);
 }
 
 // The order of the squares on the diagonal. Two products share theirs, so that its other half is of use.
 template <class T, int products> constexpr int square_order = products == 1 ? 32 : sizeof(T) == 16 ? 64 : 128;
 
 // C += the products on one triangle of order n, from row and column `at` on. It is halved down to squares of `order` on
-// its diagonal, which pass through w if there is one. The second product, if there is one, is the first one transposed (Hermitian:
-// conjugated too), so that a single square serves both.
+// its diagonal, which pass through w, or without it take a few steps. The second product, if there is one, is the first
+// one transposed (Hermitian: conjugated too), so that a single square serves both.
 template <bool hermitian, class T, int products>
 void add_products(bool upper, int at, int n, int order, const Factors<T> (&product)[products], T* w, T* c, int ldc)
 {
@@ -75,7 +82,7 @@ void add_products(bool upper, int at, int n, int order, const Factors<T> (&produ
         if constexpr (hermitian && products == 1 && sizeof(T) == 16) {
             return add_square(upper, at, n, *product, w, square, ldc);
         } else {
-            if (products == 1 && !w) return add_steps<hermitian>(upper, at, n, *product, square, ldc);
+            if (!w) return add_steps<hermitian>(upper, at, n, product, square, ldc);
             // Strips of rows leave out most of the other triangle, of which only a second product has use.
             const int strip = products == 2 ? n : 8;
             for (int i = 0, now; i < n; i += now) {
@@ -100,8 +107,9 @@ template <bool hermitian, class T, int products>
 bool add_products(const char* routine, const char* uplo, int n, const Factors<T> (&product)[products], T* c, int ldc)
 {
     const bool upper = is(uplo, 'U');
-    // A few steps are added sooner than a product is called. The double complex Hermitian update rounds in its own way.
-    if (products == 1 && !(hermitian && sizeof(T) == 16) && product[0].k <= 16 && is(&product[0].transa, 'N')) {
+    // A few steps are added sooner than a product is called. The double complex Hermitian one rounds in its own way.
+    const bool few_steps = products * product[0].k <= (is_complex<T> ? 8 : 16) && is(&product[0].transa, 'N');
+    if (few_steps && !(hermitian && products == 1 && sizeof(T) == 16)) {
         add_products<hermitian>(upper, 0, n, 256, product, (T*)nullptr, c, ldc);
         return true;
     }
