@@ -1,6 +1,5 @@
 // Norms of general, symmetric and Hermitian matrices. A NaN anywhere makes them NaN.
 #include "blas/level1/level1.h"
-#include "lapack/auxiliaries.h"
 #include "common/division.h"
 #include "zqr/blas.h"
 
@@ -47,39 +46,59 @@ template <class R> struct Largest<Cx<R>> {
 
 // ---- The root of the sum of squares
 
-template <class T> struct SumOfSquares {
-    Real<T> scale = 0, sum = 1;
+ZQR_INLINE Pack<double> two_doubles(const double* x) { return load(x); }
+ZQR_INLINE Pack<double> two_doubles(const float* x) { return {__builtin_ia32_cvtps2pd((Vector<float>)Doubles{load8(x)})}; }
 
-    void add(int n, const T* x, int inc = 1)
+// Squares of scaled numbers in double precision. Several sums side by side, as one alone would wait for itself.
+struct Squares {
+    const double scale;
+    Pack<double> sums[4] = {};
+
+    template <std::floating_point R> ZQR_INLINE void add(int n, const R* x)
     {
-        Real<T> norm;
-        if constexpr (std::is_same_v<T, float>) norm = zqr_blas_r7v_xsnrm2(&n, x, &inc);
-        else if constexpr (std::is_same_v<T, double>) norm = zqr_blas_r7v_xdnrm2(&n, x, &inc);
-        else if constexpr (sizeof(T) == 8) norm = zqr_blas_r7v_xscnrm2(&n, x, &inc);
-        else norm = zqr_blas_r7v_xdznrm2(&n, x, &inc);
-        add(norm);
+        const auto add_one = [this](Pack<double>& sum, Pack<double> a) ZQR_LAMBDA {
+            a.v *= scale;
+            sum += a * a;
+        };
+        int i = 0;
+        for (; i + 8 <= n; i += 8)
+            unroll<4>([&](auto k) ZQR_LAMBDA { add_one(sums[k], two_doubles(x + i + 2 * k)); });
+        for (; i + 2 <= n; i += 2) add_one(sums[0], two_doubles(x + i));
+        if (i < n) add_one(sums[1], Pack<double>{x[i], 0});
     }
-    void add(Real<T> x)
+    template <class R> ZQR_INLINE void add(int n, const Cx<R>* x) { add(2 * n, &x->re); }
+    ZQR_INLINE void twice() { for (auto& s : sums) s += s; }
+    ZQR_INLINE double total() const
     {
-        const int one = 1;
-        if constexpr (sizeof x == 4) zqr_lapack_slassq(&one, &x, &one, &scale, &sum);
-        else zqr_lapack_dlassq(&one, &x, &one, &scale, &sum);
+        const auto all = sums[0] + sums[1] + (sums[2] + sums[3]);
+        return all.v[0] + all.v[1];
     }
-    Real<T> result() const { return scale * std::sqrt(sum); }
 };
+
+// The root of the squares that collect(squares) adds up, once more with scaled numbers if they leave the range.
+template <class R, class Collect> ZQR_INLINE R root_of_squares(Collect collect)
+{
+    Squares squares{1};
+    collect(squares);
+    const double sum = squares.total();
+    if (sizeof(R) == 4 || (sum > 1e-280 && sum < INFINITY)) return std::sqrt(sum);
+    Squares scaled{sum > 1 ? 0x1p-600 : 0x1p600};
+    collect(scaled);
+    return std::sqrt(scaled.total()) / scaled.scale;
+}
 
 // ---- General matrices
 
 template <class T> Real<T> sum_of_moduli(int n, const T* x)
 {
     const int one = 1;
-    if constexpr (std::is_same_v<T, float>) return zqr_blas_r7v_xsasum(&n, x, &one);
-    else if constexpr (std::is_same_v<T, double>) return zqr_blas_r7v_xdasum(&n, x, &one);
-    else {
-        Real<T> sum = 0;
-        for (int i = 0; i < n; i++) sum += modulus(x[i]);
-        return sum;
+    if (n >= 32) {  // a call takes longer than a few numbers
+        if constexpr (std::is_same_v<T, float>) return zqr_blas_r7v_xsasum(&n, x, &one);
+        if constexpr (std::is_same_v<T, double>) return zqr_blas_r7v_xdasum(&n, x, &one);
     }
+    Real<T> sum = 0;
+    for (int i = 0; i < n; i++) sum += modulus(x[i]);
+    return sum;
 }
 
 template <class T>
@@ -104,11 +123,10 @@ Real<T> norm(const char* which, const int* rows, const int* columns, const T* a,
         for (int i = 0; i < m; i++) take(largest, work[i]);
         return largest;
     }
-    if (is(which, 'F') || is(which, 'E')) {
-        SumOfSquares<T> all;
-        each_column([&](const T* column) { all.add(m, column); });
-        return all.result();
-    }
+    if (is(which, 'F') || is(which, 'E'))
+        return root_of_squares<Real<T>>([=](auto& squares) {
+            each_column([&](const T* column) { squares.add(m, column); });
+        });
     return 0;
 }
 
@@ -152,14 +170,15 @@ Real<T> triangle_norm(const char* which, const char* uplo, const int* order, con
         for (int j = 0; j < n; j++) take(largest, work[j]);
         return largest;
     }
-    if (is(which, 'F') || is(which, 'E')) {
-        SumOfSquares<T> all;
-        each_column([&](int j, int from, int to) { all.add(to - from, a + from + j * ld); });
-        all.sum *= 2;
-        if constexpr (hermitian) for (int j = 0; j < n; j++) all.add(a[j + j * ld].re);
-        else all.add(n, a, ld + 1);
-        return all.result();
-    }
+    if (is(which, 'F') || is(which, 'E'))
+        return root_of_squares<Real<T>>([=](auto& squares) {
+            each_column([&](int j, int from, int to) { squares.add(to - from, a + from + j * ld); });
+            squares.twice();
+            for (int j = 0; j < n; j++) {
+                if constexpr (hermitian) squares.add(1, &a[j + j * ld].re);
+                else squares.add(1, a + j + j * ld);
+            }
+        });
     return 0;
 }
 
