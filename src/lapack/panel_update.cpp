@@ -10,10 +10,11 @@ namespace {
 
 // ---- Rank 2
 
-// Some rows of neighbouring columns: a += x t + y u, each column with its own t and u
+// Some rows of neighbouring columns: a += x t + y u, each column with its own t and u. Inline, so that these stay in
+// registers: behind pointers they might change with each store.
 template <int columns, class T>
-void add_products(int rows, const Full<T>& column, int i, int j, const T* x, const T* y, const Pack<T>* t,
-                  const Pack<T>* u)
+ZQR_INLINE void add_products(int rows, const Full<T>& column, int i, int j, const T* x, const T* y, const Pack<T>* t,
+                             const Pack<T>* u)
 {
     T* a[columns];
     for (int k = 0; k < columns; k++) a[k] = column(j + k) + i;
