@@ -34,13 +34,13 @@ void update_rank_2(const char* uplo, const int* order, const int* columns, const
     const int n = *order, k = std::min(*columns, n);
     if (n < 1 || k < 1) return;
     const bool upper = is(uplo, 'U');
-    const T alpha = *factor;
+    const Pack<T> alpha = all(*factor);
     const Full<T> column = {a, *lda};
     in_blocks<2, 1>(upper ? n - k : 0, upper ? n : k, [&](auto width, int j) {
         Pack<T> t[width], u[width];
         for (int c = 0; c < width; c++) {
-            t[c] = all(alpha * conj(y[j + c]));
-            u[c] = all(conj(alpha * x[j + c]));
+            t[c] = conj(all(y[j + c])) * alpha;
+            u[c] = conjugate(all(x[j + c]) * alpha);
         }
         const int shared = j + width - 1;  // the first row that two lower columns share, the end for upper ones
         if (upper) add_products<width>(j + 1, column, 0, j, x, y, t, u);
