@@ -23,10 +23,15 @@
        between d(1) and d(2). at_zero is the value at 0; info is 1 if there is no convergence. */                     \
     void zqr_lapack_##l##laed6(const int* iteration, const int* upper, const T* rho, const T* d, const T* z,          \
                                const T* at_zero, T* tau, int* info);
+// Adds the squares of n magnitudes to scale^2 sum. An empty sum is scale 0, sum 1.
+#define ZQR_LAPACK_SQUARES(l, T) \
+    void zqr_lapack_##l##lassq(const int* n, const T* x, const int* incx, zqr::Real<T>* scale, zqr::Real<T>* sum);
 
 namespace zqr::lapack {
 extern "C" {
 ZQR_SD(ZQR_LAPACK_AUXILIARIES)
+ZQR_SDCZ(ZQR_LAPACK_SQUARES)
 }
 } // namespace zqr::lapack
 #undef ZQR_LAPACK_AUXILIARIES
+#undef ZQR_LAPACK_SQUARES
