@@ -117,22 +117,20 @@ template <class T> int to_filter(Convolution<T>* p, T* x, T* dy, T* dw, T*)
     const Convolution<T>& c = *p;
     const int strips = Strip<T>::strips(c), taps = c.taps(), outputs = c.outputs;
     const unsigned of_group = outputs * taps, all = c.groups * of_group;
-    // Several members share the images of a group when there are more threads than groups.
-    share<T>(c.groups * c.members, [=, &c](unsigned begin, unsigned end, unsigned thread) {
-        for (unsigned i = begin; i < end; i++) {
-            const unsigned group = i / c.members, member = i % c.members;
-            T* const sum = (member ? c.partial + (member - 1) * all : dw) + group * of_group;
+    // Several members share the images when there are more threads than groups. Each goes through them as they lie.
+    share<T>(c.members * c.groups, [=, &c](unsigned begin, unsigned end, unsigned thread) {
+        for (unsigned member = begin / c.groups; member * c.groups < end; member++) {
+            const unsigned before = member * c.groups;
+            const unsigned first = std::max(begin, before) - before, last = std::min(end - before, c.groups);
+            T* const sums = member ? c.partial + (member - 1) * all : dw;
             const Part images(c.images, c.members, member);
-            T beta = 0;
-            for (unsigned image = images.begin; image < images.end; image += c.together) {
-                for (int strip = 0; strip < strips; strip++, beta = 1) {
-                    const Strip<T> s(c, image, images.end, group, strip, thread, x, dy);
-                    s.unfold_inputs(), s.gather_outputs();
-                    product("T", "N", taps, outputs, s.pixels, s.seen, s.seen_length, s.made, s.made_length, beta, sum,
-                            taps);
-                }
+            for (unsigned image = images.begin; image < images.end; image += c.together)
+            for (unsigned group = first; group < last; group++) for (int strip = 0; strip < strips; strip++) {
+                const Strip<T> s(c, image, images.end, group, strip, thread, x, dy);
+                s.unfold_inputs(), s.gather_outputs();
+                product("T", "N", taps, outputs, s.pixels, s.seen, s.seen_length, s.made, s.made_length,
+                        T(strip || image > images.begin), sums + group * of_group, taps);
             }
-            if (!beta) std::fill_n(sum, of_group, T(0));
         }
     }, c.threads);
     if (c.members > 1) share<T>(all, [&](unsigned begin, unsigned end, unsigned) {
@@ -174,7 +172,7 @@ template <class T> int use_products(Convolution<T>* c)
 {
     const Direction direction = c->direction();
     if (direction == backward_bias) return DNN_NOT_IMPLEMENTED;
-    if (!c->taps() || !c->plane_out() || !c->outputs) return DNN_ALLOCATION_FAILED;  // nothing to multiply
+    if (!c->taps() || !c->plane_out() || !c->outputs || !c->images) return DNN_NOT_IMPLEMENTED;  // nothing to multiply
     // Where each output sees one input, the image is such a matrix already, and its rows count as a single one.
     const auto alike = [](const Side& s) { return s.filter == 1 && s.step == 1 && !s.first && s.in == s.out; };
     const bool plain = alike(c->width) && alike(c->height);
