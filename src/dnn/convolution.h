@@ -58,8 +58,8 @@ template <class T> int release(DnnPrimitive* p)
     return DNN_SUCCESS;
 }
 
-// These bind `compute`, or refuse; the first that takes a primitive computes it. Batches are for windows as large as the
-// image, planes for groups of one channel, the definition for gradients of biases and where memory is short.
+// These bind `compute`, or refuse; the first that takes a primitive computes it. Batches are for windows as large as
+// the image, planes for groups of few outputs, the definition for gradients of biases and where memory is short.
 template <class T> int use_batches(Convolution<T>*);
 template <class T> int use_planes(Convolution<T>*);
 template <class T> int use_products(Convolution<T>*);

@@ -1,4 +1,4 @@
-// Convolutions with a filter for each channel, where a product of matrices would have a single column. The rows of a
+// Convolutions with few outputs in a group, where a product of matrices would have as few columns. The rows of a
 // plane are laid out in one line, with padding between them: each element of the filter then meets all of it at one
 // distance. Steps take the inputs apart into several planes, each with a part of the filter.
 #include "dnn/convolution_lines.h"
@@ -48,33 +48,38 @@ void filter_line(const Taps<T>& w, const T* x, int pitch, T* y, int n, bool add)
     }
 }
 
-// w[k, l] += sum of x[i + k pitch + l] y[i], some columns at once.
+// w[c step] += sum of x[i + c] y[i], some columns at once, for n rounded up to whole registers: zeros follow y.
+template <int columns, class T> [[gnu::noinline]]
+void correlate_columns(T* w, int step, const T* x, const T* y, int n)
+{
+    double total[columns] = {};
+    for (int i = 0; i < n;) {
+        Pack<T> sum[columns] = {};
+        for (const int end = std::min<int>(i + summed_at_once, n); i < end; i += Pack<T>::size) {
+            const Pack<T> factor = zqr::load(y + i);
+            unroll<columns>([&](auto c) { sum[c] += zqr::load(x + i + c) * factor; });
+        }
+        join(sum);
+        unroll<columns>([&](auto c) { total[c] += sum[c].first(); });
+    }
+    unroll<columns>([&](auto c) { w[c * step] += total[c]; });
+}
+
+// w[k, l] += sum of x[i + k pitch + l] y[i].
 template <class T> void correlate(const Taps<T>& w, const T* x, int pitch, const T* y, int n)
 {
-    for (int k = 0; k < w.rows; k++) for (int l = 0; l < w.columns;) {
-        const T* const from = x + k * pitch + l;
-        T* const to = w.first + k * w.row_step + l * w.column_step;
-        const auto some = [&]<int columns>(std::integral_constant<int, columns>) {
-            double total[columns] = {};
-            for (int i = 0; i < n; i += summed_at_once) {
-                Pack<T> sum[columns] = {};
-                sweep<T>(std::min<int>(summed_at_once, n - i), 0, [&](auto at) ZQR_LAMBDA {
-                    const Pack<T> factor = at.load(y + i);
-                    unroll<columns>([&](auto c) { sum[c] += at.load(from + i + c) * factor; });
-                }, sum);
-                unroll<columns>([&](auto c) { total[c] += sum[c].first(); });
-            }
-            unroll<columns>([&](auto c) { to[c * w.column_step] += total[c]; });
-            l += columns;
-        };
-        const int left = w.columns - l;
-        if (left >= 5) some(std::integral_constant<int, 5>{});
-        else if (left >= 3) some(std::integral_constant<int, 3>{});
-        else some(std::integral_constant<int, 1>{});
+    constexpr int most = 5;
+    for (int k = 0; k < w.rows; k++) for (int l = 0, columns; l < w.columns; l += columns) {
+        columns = std::min(w.columns - l, most);
+        unroll<most>([&](auto c) {
+            if (columns == c + 1)
+                correlate_columns<c + 1>(w.first + k * w.row_step + l * w.column_step, w.column_step,
+                                         x + k * pitch + l, y, n);
+        });
     }
 }
 
-// The work memory of a thread, and what it holds for some rows of one channel.
+// The work memory of a thread, and what it holds for some rows: the planes of one input, and a line for each output.
 template <class T> struct Channel {
     const Convolution<T>& c;
     const Side height = apart(c.height), width = apart(c.width);
@@ -88,7 +93,13 @@ template <class T> struct Channel {
 
     Channel(const Convolution<T>& c, unsigned thread)
         : c(c), inputs(c.buffer + thread * size()), outputs(inputs + planes * line + behind) {}
-    int64_t size() const { return (planes + 1) * line + 2 * behind; }
+    int64_t size() const { return (planes + c.outputs) * line + (1 + c.outputs) * behind; }
+
+    T* output(int o) const { return outputs + o * (line + behind); }
+    T* filter(T* w, unsigned group, int output, int input) const
+    {
+        return w + ((group * c.outputs + output) * c.inputs + input) * c.width.filter * c.height.filter;
+    }
 
     // f(filter, plane) for all planes of inputs.
     template <class F> ZQR_INLINE void each_plane(T* w, const F& f) const
@@ -103,8 +114,10 @@ template <class T> struct Channel {
     void lay_out(const T* y, int begin, int end, int margin) const
     {
         const Side h{c.height.out, end - begin, 1, 1, begin}, w{c.width.out, pitch, 1, 1, -margin};
-        unfold(y, 1, h, w, outputs, line);
-        std::fill_n(outputs + (end - begin) * pitch, behind, T(0));
+        for (unsigned o = 0; o < c.outputs; o++, y += c.plane_out()) {
+            unfold(y, 1, h, w, output(o), line);
+            std::fill_n(output(o) + (end - begin) * pitch, behind, T(0));
+        }
     }
 };
 
@@ -117,14 +130,21 @@ template <class T> int go_forward(Convolution<T>* p, T* x, T* y, T* w, T* b)
         for (unsigned strip = from; strip < to; strip++) {
             const unsigned i = strip / strips, group = i % c.groups;
             const int begin = strip % strips * c.rows, rows = std::min<int>(c.rows, c.height.out - begin);
-            unfold(x + i * c.plane_in(), 1, s.height.part(begin, begin + rows + s.before), s.width, s.inputs, s.line);
-            s.each_plane(w + group * c.taps(), [&](const Taps<T>& taps, T* plane) {
-                filter_line(taps, plane, s.pitch, s.outputs, rows * s.pitch, plane != s.inputs);
-            });
-            const Pack<T> bias = all(b ? b[group] : T(0));
-            T* row = y + i * c.plane_out() + begin * c.width.out;
-            for (const T* line = s.outputs; line < s.outputs + rows * s.pitch; line += s.pitch, row += c.width.out)
-                cover<T>(c.width.out, [=](auto at) { at.store(row, at.load(line) + bias); });
+            for (unsigned k = 0; k < c.inputs; k++) {
+                unfold(x + (i * c.inputs + k) * c.plane_in(), 1, s.height.part(begin, begin + rows + s.before), s.width,
+                       s.inputs, s.line);
+                for (unsigned o = 0; o < c.outputs; o++)
+                    s.each_plane(s.filter(w, group, o, k), [&](const Taps<T>& taps, T* plane) {
+                        filter_line(taps, plane, s.pitch, s.output(o), rows * s.pitch, k || plane != s.inputs);
+                    });
+            }
+            for (unsigned o = 0; o < c.outputs; o++) {
+                const Pack<T> bias = all(b ? b[group * c.outputs + o] : T(0));
+                T* row = y + (i * c.outputs + o) * c.plane_out() + begin * c.width.out;
+                const T* const end = s.output(o) + rows * s.pitch;
+                for (const T* line = s.output(o); line < end; line += s.pitch, row += c.width.out)
+                    cover<T>(c.width.out, [=](auto at) { at.store(row, at.load(line) + bias); });
+            }
         }
     }, c.threads);
     return DNN_SUCCESS;
@@ -136,15 +156,22 @@ template <class T> int to_data(Convolution<T>* p, T* dx, T* dy, T* w, T*)
     share<T>(c.images * c.groups, [=, &c](unsigned from, unsigned to, unsigned thread) {
         const Channel<T> s(c, thread);
         for (unsigned i = from; i < to; i++) {
-            std::fill_n(dx + i * c.plane_in(), c.plane_in(), T(0));
-            for (int begin = 0; begin < s.height.out; begin += c.rows) {
-                const int end = std::min<int>(begin + c.rows, s.height.out);
-                s.lay_out(dy + i * c.plane_out(), begin - s.before, end, s.left);
-                s.each_plane(w + i % c.groups * c.taps(), [&](const Taps<T>& taps, T* plane) {
-                    const int unseen = (s.before + 1 - taps.rows) * s.pitch + s.left + 1 - taps.columns;
-                    filter_line(taps.backwards(), s.outputs + unseen, s.pitch, plane, (end - begin) * s.pitch, false);
-                });
-                fold(dx + i * c.plane_in(), 1, s.height.part(begin, end), s.width, s.inputs, s.line);
+            T* const gradients = dx + i * c.inputs * c.plane_in();
+            std::fill_n(gradients, c.inputs * c.plane_in(), T(0));
+            // Rows in the padding have no gradient.
+            const int last = s.height.end(0);
+            for (int begin = s.height.begin(s.height.filter - 1); begin < last; begin += c.rows) {
+                const int end = std::min<int>(begin + c.rows, last);
+                s.lay_out(dy + i * c.outputs * c.plane_out(), begin - s.before, end, s.left);
+                for (unsigned k = 0; k < c.inputs; k++) {
+                    for (unsigned o = 0; o < c.outputs; o++)
+                        s.each_plane(s.filter(w, i % c.groups, o, k), [&](const Taps<T>& taps, T* plane) {
+                            const int unseen = (s.before + 1 - taps.rows) * s.pitch + s.left + 1 - taps.columns;
+                            filter_line(taps.backwards(), s.output(o) + unseen, s.pitch, plane, (end - begin) * s.pitch,
+                                        o > 0);
+                        });
+                    fold(gradients + k * c.plane_in(), 1, s.height.part(begin, end), s.width, s.inputs, s.line);
+                }
             }
         }
     }, c.threads);
@@ -156,16 +183,20 @@ template <class T> int to_filter(Convolution<T>* p, T* x, T* dy, T* dw, T*)
     const Convolution<T>& c = *p;
     share<T>(c.groups, [=, &c](unsigned from, unsigned to, unsigned thread) {
         const Channel<T> s(c, thread);
-        std::fill(dw + from * c.taps(), dw + to * c.taps(), T(0));
+        std::fill(s.filter(dw, from, 0, 0), s.filter(dw, to, 0, 0), T(0));
         for (unsigned image = 0; image < c.images; image++) for (unsigned group = from; group < to; group++) {
             const unsigned i = image * c.groups + group;
             for (int begin = 0; begin < c.height.out; begin += c.rows) {
                 const int end = std::min<int>(begin + c.rows, c.height.out);
-                unfold(x + i * c.plane_in(), 1, s.height.part(begin, end + s.before), s.width, s.inputs, s.line);
-                s.lay_out(dy + i * c.plane_out(), begin, end, 0);
-                s.each_plane(dw + group * c.taps(), [&](const Taps<T>& taps, T* plane) {
-                    correlate(taps, plane, s.pitch, s.outputs, (end - begin) * s.pitch);
-                });
+                s.lay_out(dy + i * c.outputs * c.plane_out(), begin, end, 0);
+                for (unsigned k = 0; k < c.inputs; k++) {
+                    unfold(x + (i * c.inputs + k) * c.plane_in(), 1, s.height.part(begin, end + s.before), s.width,
+                           s.inputs, s.line);
+                    for (unsigned o = 0; o < c.outputs; o++)
+                        s.each_plane(s.filter(dw, group, o, k), [&](const Taps<T>& taps, T* plane) {
+                            correlate(taps, plane, s.pitch, s.output(o), (end - begin) * s.pitch);
+                        });
+                }
             }
         }
     }, c.threads);
@@ -177,13 +208,18 @@ template <class T> int to_filter(Convolution<T>* p, T* x, T* dy, T* dw, T*)
 template <class T> int use_planes(Convolution<T>* c)
 {
     const Direction direction = c->direction();
-    if (c->inputs != 1 || c->outputs != 1 || c->taps() < 2 || !c->plane_out()) return DNN_NOT_IMPLEMENTED;
+    // How many elements of the filter meet a plane. Each output takes a turn of its own, through the padding too.
+    const Side width = apart(c->width), height = apart(c->height);
+    const double together = double(c->width.filter) * c->height.filter / (width.filter * height.filter);
+    const double outputs = c->outputs;
+    const bool quick = together > 1 && outputs * outputs <= 1.5 * together && outputs * width.out <= 8. * c->width.out;
+    if (!quick || !c->plane_out()) return DNN_NOT_IMPLEMENTED;
     c->threads = threads<T>().count();
     // Threads can't share the gradient of a filter here.
     if (direction == backward_filter && c->groups < c->threads && c->images > 1) return DNN_NOT_IMPLEMENTED;
     c->rows = 1;
     const Channel<T> row(*c, 0);
-    const int64_t rows = strip_bytes / sizeof(T) / ((row.planes + 1) * int64_t(row.pitch)) - row.before;
+    const int64_t rows = strip_bytes / sizeof(T) / ((row.planes + c->outputs) * int64_t(row.pitch)) - row.before;
     c->rows = std::clamp<int64_t>(rows, 1, std::max(row.height.out, 1));
     const int64_t size = Channel<T>(*c, 0).size();
     if (size > int64_t(most_bytes / sizeof(T) / c->threads)) return DNN_ALLOCATION_FAILED;

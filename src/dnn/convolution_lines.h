@@ -6,14 +6,17 @@
 
 namespace zqr::dnn {
 
-// Calls step(at) for n numbers, some of them twice: short rows need no single steps then.
+// Calls step(at) for n numbers, some of them twice: short rows need no single steps then. For a loop of three g++ would
+// call memcpy.
 template <class T, class Step> ZQR_INLINE void cover(int n, const Step& step)
 {
     constexpr int size = Pack<T>::size;
     if (n >= size) {
         for (int i = 0; i < n - size; i += size) step(At<T, true>{i});
         step(At<T, true>{n - size});
-    } else for (int i = 0; i < n; i++) step(At<T, false>{i});
+    } else unroll<size - 1>([&](auto i) {
+        if (i < n) step(At<T, false>{i});
+    });
 }
 template <class T> ZQR_INLINE void clear(T* x, int n) { cover<T>(n, [=](auto at) { at.store(x, Pack<T>{}); }); }
 

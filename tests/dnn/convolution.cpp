@@ -26,6 +26,7 @@ const Geometry geometries[] = {
     {"a channel for each group, steps beyond the window", {8, 7}, {3, 2}, {2, 1}, {3, 4}, {0, 1, 0, 1}, 1, 1, 2, 1},
     {"a channel for each group, a step beyond all images", {5, 4}, {1, 1}, {3, 2}, {INT_MAX, INT_MAX}, {-2, 0, 0, 0},
      1, 1, 2, 1},
+    {"two outputs for each group, in steps", {5, 9}, {3, 5}, {5, 5}, {2, 2}, {-2, -2, -2, -2}, 3, 2, 2, 2},
     {"one pixel wide", {1, 9}, {1, 5}, {1, 3}, {1, 2}, {0, -1, 0, -1}, 2, 3, 1, 2},
     {"small images", {2, 2}, {2, 2}, {1, 1}, {1, 1}, {0, 0, 0, 0}, 64, 65, 1, 9},
     {"whole images in groups", {3, 2}, {1, 1}, {3, 2}, {1, 1}, {0, 0, 0, 0}, 2, 3, 2, 5},
