@@ -502,9 +502,9 @@ TYPED_TEST(Dft, SumsOfLargeRealFactorsKeepTheirOrder)
 TEST(RealTransform, ChecksItsPlanAndMemory)
 {
     zqr_dft_spec *split, *real;
-    double x[60] = {};
+    double x[140] = {};
     ASSERT_EQ(zqr_dft_r7v_rvosDFTInitAlloc_C_64f(&split, 60, 8, 0), 0);
-    ASSERT_EQ(zqr_dft_r7v_rvosDFTInitAlloc_R_64f(&real, 60, 8, 0), 0);
+    ASSERT_EQ(zqr_dft_r7v_rvosDFTInitAlloc_R_64f(&real, 140, 8, 0), 0);
     EXPECT_EQ(zqr_dft_r7v_rvosDFTFwd_RToPerm_64f(x, x, nullptr, nullptr), -8);
     EXPECT_EQ(zqr_dft_r7v_rvosDFTFwd_RToPerm_64f(x, x, split, nullptr), -17);
     memory::left = 0;

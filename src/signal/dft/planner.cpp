@@ -210,7 +210,8 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
         if (const int status = build_method(plan, choice, n, base, len, tables, scratch)) return status;
         // For these, data in two arrays become as many complex numbers first.
         const bool joins = plan.method == Method::two_stages || plan.method == Method::rader;
-        return set_buffer(plan.work_size, plan.work_size + (kind == DftKind::split && joins ? up64(n * sizeof *base) : 0));
+        const int64_t joined = kind == DftKind::split && joins ? up64(n * sizeof *base) : 0;
+        return set_buffer(plan.work_size, plan.work_size + joined);
     };
     const int status = build();
     scratch.give_back(base);

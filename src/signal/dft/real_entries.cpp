@@ -77,7 +77,8 @@ template <class T, int sign, Order order> int transform_real(const T* src, T* ds
     if (plan->method == Method::fft) return fft_real<sign, order>(src, dst, plan->fft, buffer);
     const int n = plan->length;
     const bool scaled = sign == forward ? plan->scales_forward : plan->scales_inverse;
-    const WorkBuffer<T> work(buffer, plan->work_size);
+    const bool needs_memory = plan->method != Method::codelet;  // its size is that of another method
+    const WorkBuffer<T> work(buffer, needs_memory ? plan->work_size : 0);
     if (work.missing) return no_memory;
     if (sign == inverse && order != Order::perm) {
         restore<order>(src, dst, n);
