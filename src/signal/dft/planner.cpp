@@ -1,5 +1,5 @@
 // Chooses the method for a length and builds the plan, in allocated memory or in the caller's.
-#include "planner.h"
+#include "two_stages.h"
 #include "exported.h"
 #include "signal/codelets/columns.h"
 #include "signal/fft/fft.h"
@@ -87,7 +87,21 @@ bool convolves_well(int n) { return largest_prime(n) <= 43; }
 double convolution_time(int n)  // in no unit
 {
     const int length = convolution_length(n, false);
-    return (power_of_two(length) ? 0.8 : 1) * length * std::log2(length);
+    const bool is_fast = power_of_two(length) || column_factor(length);
+    return (is_fast ? 0.8 : 1) * length * std::log2(length);
+}
+
+// For the second of two stages: the columns' codelet.
+template <class T> int second_factor(int n, bool of_reals)
+{
+    const auto divisor = [&](int f) {
+        while (n % f) f--;
+        return f;
+    };
+    const int f = divisor(longest_codelet), line = n / f, joining = divisor(longest_joining);
+    // Further stages take longer than turning the spectra.
+    const bool ends = line <= longest_codelet || largest_prime(line) == line;
+    return of_reals || ends || joining == 1 || !joins_at_once<T>(joining, n) ? f : joining;
 }
 
 struct Choice {
@@ -120,7 +134,7 @@ template <class T> Choice choose(DftCtx<T>& plan, DftKind kind, int n, bool for_
     // One longer convolution of all numbers may take less time than one for each line.
     if (rest > 1 && !is_good_prime && 1.1 * (n / rest) * convolution_time(rest) > convolution_time(n))
         return {Method::bluestein, first};
-    return {Method::two_stages, first, second_factor<T>(n)};
+    return {Method::two_stages, first, second_factor<T>(n, plan.is_odd_real)};
 }
 
 template <class T>

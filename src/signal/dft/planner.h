@@ -60,9 +60,7 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
 template <class T>
 int build_levels(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);
 
-// The part of a plan for n = f m numbers in two stages, or for as many reals if n is odd. f is the answer of
-// second_factor(n), 1 if there is none.
-template <class T> int second_factor(int n);
+// The part of a plan for n = f m numbers in two stages, or for as many reals if n is odd.
 template <class T>
 int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, int order, PlanMemory& tables,
     PlanMemory& scratch);

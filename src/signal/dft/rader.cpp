@@ -39,8 +39,9 @@ int build_rader(DftCtx<T>& plan, int p, const Cx<T>* base, int order, PlanMemory
 }
 
 template <class T, int sign>
-void rader(const DftCtx<T>& plan, const Cx<T>* src, int step, Cx<T>* dst, int p, Cx<T>* work)
+void rader(const DftCtx<T>& plan, const Cx<T>* src, int step, Cx<T>* dst, int p, Cx<T>* buffer)
 {
+    Cx<T>* const work = aligned(buffer);  // as it is, but the compiler learns it here
     const int n = p - 1;
     const int* const power = plan.starts;
     Cx<T>* const inner_work = aligned(work + n);

@@ -61,7 +61,7 @@ template <class T> struct RealStages {
             store1(to, {signal::pairs<T>(src[f - 1], 0)});
         }
     }
-    void part(Strided<const Cx<T>> lines, T* dst) const
+    void part(Strided<Cx<T>> lines, T* dst) const
     {
         for (int i = 0; i < m; i++, dst += f, lines.at += lines.stride) {
             const auto y = (Cx<T>*)dst;
@@ -120,13 +120,16 @@ template <class T, int sign> void real_two_stages(const DftCtx<T>& plan, const T
     const RealStages<T> stages{f, m};
     const int pairs = stages.pairs, half = stages.half;
     Cx<T>* const spectra = aligned(work + stages.lines_size());
-    Cx<T>* const inner_work = aligned(spectra + stages.spectra_size());
-    // A codelet takes pairs from where they lie side by side, a plan where their spectra are.
+    // Codelets take pairs of values that lie side by side, a plan those that lie where their spectra will be.
     const Strided<Cx<T>> lines = {spectra, 1, m + 1}, values = plan.inner ? lines : Strided<Cx<T>>{work, pairs, 1};
+    const auto transform_between = [&](Strided<Cx<T>> from, Strided<Cx<T>> to) {
+        Cx<T>* const inner_work = aligned(spectra + stages.spectra_size());
+        transform_lines<T, sign>(plan, {from.at, from.stride, from.dist}, to, pairs, 1, inner_work);
+    };
     const auto transform_column = codelet<T>(f);
     if (sign == forward) {
         stages.pair_up(src, values);
-        transform_lines<T, sign>(plan, {values.at, values.stride, values.dist}, lines, pairs, 1, inner_work);
+        transform_between(values, lines);
         stages.separate(spectra, factors, work);
         transform_column({work, half, 1}, {work, half, 1}, half, false, 1);
         stages.store_spectrum(work, dst);
@@ -136,8 +139,8 @@ template <class T, int sign> void real_two_stages(const DftCtx<T>& plan, const T
         transform_column({work, half, 1}, {work, half, 1}, half, true, 1);
         std::fill_n(work + f * half, half, Cx<T>(0));  // the partner of the last line
         stages.combine(work, factors, spectra);
-        transform_lines<T, sign>(plan, {spectra, 1, m + 1}, values, pairs, 1, inner_work);
-        stages.part({values.at, values.stride, values.dist}, dst);
+        transform_between(lines, values);
+        stages.part(values, dst);
     }
 }
 

@@ -11,11 +11,6 @@ namespace {
 
 template <class T> constexpr int columns = 16 / sizeof(Cx<T>);  // in a register
 
-// Joining codelets turn the spectra as well. Their twiddles take four times the memory of the numbers: long transforms
-// keep them once, and turn first.
-template <class T> bool fits_joining(int n) { return n * sizeof(Cx<T>) < 2 << 20; }
-template <class T> bool has_joining_codelet(int f, int n) { return f <= longest_joining && fits_joining<T>(n); }
-
 // Of the twiddles of one direction.
 template <class T> int table_size(int f, int m) { return 2 * (m + m % columns<T>) * (f - 1); }
 
@@ -34,16 +29,6 @@ template <class T> void fill_for_codelet(Cx<T>* out, int f, int m, const Cx<T>* 
 
 } // namespace
 
-template <class T> int second_factor(int n)
-{
-    const auto divisor = [&](int f) {
-        while (n % f) f--;
-        return f;
-    };
-    const int f = fits_joining<T>(n) ? divisor(longest_joining) : 1;
-    return f > 1 ? f : divisor(longest_codelet);
-}
-
 template <class T>
 int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, int order, PlanMemory& tables,
     PlanMemory& scratch)
@@ -53,7 +38,7 @@ int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, int order
     Cx<T>*& twiddles = plan.levels[0].twiddles;
     const int64_t element = sizeof(Cx<T>);
     const int step = order / (f * m);
-    const bool joins = has_joining_codelet<T>(f, f * m);
+    const bool joins = joins_at_once<T>(f, f * m);
     if (!tables.take(twiddles, element * (joins ? 2 * table_size<T>(f, m) : f * m))) return no_memory;
     if (twiddles && joins) fill_for_codelet(twiddles, f, m, base, step);
     else if (twiddles)
@@ -93,22 +78,23 @@ void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work
 {
     const auto& [f, m, stride, run, direct, twiddles] = plan.levels[0];
     constexpr bool backward = sign == inverse;
-    transform_lines<T, sign>(plan, {src, f, 1}, {work, 1, m}, f, factor, aligned(work + f * m));
-    if (has_joining_codelet<T>(f, f * m))
+    const int n = f * m;
+    transform_lines<T, sign>(plan, {src, f, 1}, {work, 1, m}, f, factor, aligned(work + n));
+    if (joins_at_once<T>(f, n))
         return joining_codelet<T>(f)(work, dst, m, twiddles + backward * table_size<T>(f, m), backward);
-    sweep<Cx<T>>(f * m, 0, [&](auto at) { at.store(work, conj(at.load(twiddles), backward) * at.load(work)); });
+    const Cx<T>* const w = twiddles;
+    sweep<Cx<T>>(n, 0, [&](auto at) { at.store(work, conj(at.load(w), backward) * at.load(work)); });
     codelet<T>(f)({work, m, 1}, {dst, m, 1}, m, backward, 1);
 }
 
-#define STAGES(T, sign)                                                                                \
-    template void two_stages<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*, T);              \
+#define STAGES(T, sign)                                                                                 \
+    template void two_stages<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*, T);               \
     template void transform_long_lines<T, sign>(const DftCtx<T>&, Strided<const Cx<T>>, Strided<Cx<T>>, \
         int, T, Cx<T>*);
-#define TWO_STAGES(T)                                                                                  \
-    template int second_factor<T>(int);                                                                \
-    template int build_two_stages(DftCtx<T>&, int, int, const Cx<T>*, int, PlanMemory&, PlanMemory&);  \
-    template int build_lines(DftCtx<T>&, int, int64_t, PlanMemory&, PlanMemory&);                      \
-    STAGES(T, forward)                                                                                 \
+#define TWO_STAGES(T)                                                                                   \
+    template int build_two_stages(DftCtx<T>&, int, int, const Cx<T>*, int, PlanMemory&, PlanMemory&);   \
+    template int build_lines(DftCtx<T>&, int, int64_t, PlanMemory&, PlanMemory&);                       \
+    STAGES(T, forward)                                                                                  \
     STAGES(T, inverse)
 TWO_STAGES(float)
 TWO_STAGES(double)

@@ -1,10 +1,16 @@
-// The first of two stages, for complex numbers and reals: `count` lines of m numbers.
+// What the transforms of complex numbers and of reals in two stages share.
 #pragma once
 
 #include "planner.h"
 #include "signal/gen/lanes.h"
 
 namespace zqr::signal {
+
+// Whether one codelet turns and joins the spectra of f lines, n numbers. Its twiddles take four times the memory of the
+// numbers: longer transforms keep them once, and turn first.
+template <class T> bool joins_at_once(int f, int n) { return f <= longest_joining && n * sizeof(Cx<T>) < 2 << 20; }
+
+// ---- The first stage: `count` lines of m numbers
 
 // Lines without a codelet get a plan of their own, the inner one. Its work memory lies behind that of the stages.
 template <class T>
