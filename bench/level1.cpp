@@ -5,7 +5,7 @@
 BENCH(level1)
 {
     using namespace bench;
-    static const int one = 1;
+    static const int one = 1, two = 2;
     static const double alpha[] = {0.5, -0.25}, beta[] = {0.99, 0.125}, minus = -1;
     static const float alpha_s[] = {0.5f, -0.25f}, c = 0.8f, s = 0.6f;
     static double result[2];
@@ -30,6 +30,8 @@ BENCH(level1)
         reads("snrm2", 4, [=] { zqr_blas_r7v_xsnrm2(&n, u.get(), &one); });
         reads("idamax", 8, [=] { zqr_blas_r7v_xidamax(&n, x.get(), &one); });
         writes("daxpy", 24, [=] { zqr_blas_r7v_xdaxpy(&n, alpha, x.get(), &one, y.get(), &one); });
+        writes("daxpy, every second number", 24,
+               [=] { zqr_blas_r7v_xdaxpy(&n, alpha, x.get(), &two, y.get(), &two); });
         writes("saxpy", 12, [=] { zqr_blas_r7v_xsaxpy(&n, alpha_s, u.get(), &one, v.get(), &one); });
         writes("zaxpy", 48, [=] { zqr_blas_r7v_xzaxpy(&n, alpha, x.get(), &one, y.get(), &one); });
         writes("caxpy", 24, [=] { zqr_blas_r7v_xcaxpy(&n, alpha_s, u.get(), &one, v.get(), &one); });

@@ -7,6 +7,19 @@
 namespace zqr::blas {
 namespace {
 
+// What some rows, packed in x, give with a row of conjugated factors. Its loop needs all registers.
+template <int rows>
+[[gnu::noinline]] void add_up_rows(int steps, const Unknown<Cx<double>>* x, const Cx<double>* factor, int to_step,
+                                   Vector<Cx<double>> (&sum)[rows])
+{
+    Vector<Cx<double>> s[rows] = {};
+    for (; steps > 0; steps--, x++, factor += to_step) {
+        const Factor<Cx<double>> f(factor);
+        for (int r = 0; r < rows; r++) s[r] += x->times(f, r);
+    }
+    std::copy_n(s, rows, sum);
+}
+
 // C += the product on one triangle of a square, which passes through w. The rounding is that of the double complex
 // Hermitian update: steps go 32 at a time, and alpha multiplies their sums.
 void add_square(bool upper, int at, int n, const Factors<Cx<double>>& product, Cx<double>* w, Cx<double>* c, int ldc)
@@ -24,10 +37,8 @@ void add_square(bool upper, int at, int n, const Factors<Cx<double>>& product, C
                 for (int r = 0; r < rows; r++)
                     x[s].set(r, conjugate(load(a + (i + r) * to_row + s * to_step), !plain).v, signs);
             for (int j = upper ? i : 0; j < (upper ? n : i + rows); j++) {
-                Vector<T> sum[rows] = {};
-                const T* factor = a + j * to_row;
-                for (int s = 0; s < l.size; s++, factor += to_step)
-                    for (int r = 0; r < rows; r++) sum[r] += x[s].times(Factor<T>(factor), r);
+                Vector<T> sum[rows];
+                add_up_rows(l.size, x, a + j * to_row, to_step, sum);
                 for (int r = 0; r < rows; r++) store(w + i + r + j * n, Pack<T>{sum[r] * product.alpha.re});
             }
         });
@@ -107,10 +118,20 @@ template <bool hermitian, class T, int products>
 bool add_products(const char* routine, const char* uplo, int n, const Factors<T> (&product)[products], T* c, int ldc)
 {
     const bool upper = is(uplo, 'U');
-    // A few steps are added sooner than a product is called. The double complex Hermitian one rounds in its own way.
-    const bool few_steps = products * product[0].k <= (is_complex<T> ? 8 : 16) && is(&product[0].transa, 'N');
-    if (few_steps && !(hermitian && products == 1 && sizeof(T) == 16)) {
-        add_products<hermitian>(upper, 0, n, 256, product, (T*)nullptr, c, ldc);
+    // A few steps are added sooner than a product is called. The double complex Hermitian update has its own rounding.
+    constexpr int few = is_complex<T> ? 8 : 16, near = 64;
+    const Op op_a = op<T>(&product[0].transa);
+    const bool plain = op_a == Op::plain, own_rounding = hermitian && products == 1 && sizeof(T) == 16;
+    if (!own_rounding && products * product[0].k <= (plain ? few : few / 2) && (plain || n <= near)) {
+        Factors<T> steps[products];
+        std::copy_n(product, products, steps);
+        T turned[few / 2 * near], *to = turned;
+        for (auto& p : steps) {
+            if (plain) continue;
+            each_element(op_a, n, p.k, p.a, p.lda, [=](int i, int l, T t) { to[i + l * n] = t; });
+            p.transa = 'N', p.a = to, p.lda = n, to += n * p.k;
+        }
+        add_products<hermitian>(upper, 0, n, 256, steps, (T*)nullptr, c, ldc);
         return true;
     }
     constexpr int small = 32;  // a single square of this order needs no memory of its own
