@@ -265,6 +265,12 @@ template <class T> struct Box {
         solve_box(n, n + 1, n + 2, mask, par, ipar, f, modes, modes_2, first, second, stat);
     }
 
+    void put_values() const
+    {
+        for (int s = 0; s < 2 * rank; s++)
+            if (side(s) == DIRICHLET) visit(s, [g = sides[s]](T* x, int i) { *x = g[i]; });
+    }
+
     void solve(int* stat) const
     {
         const auto end = [&](int status) { *stat = ipar[STATE] = status; };
@@ -273,10 +279,10 @@ template <class T> struct Box {
         if (ipar[MODES] < 1) return end(fail(13, BAD_PARAMETER));  // never prepared
 
         end(AT_WORK);
+        if (rank == 2 && sizeof(T) == 4) put_values();  // long planes keep their digits by them
         run(stat);
         if (*stat != DONE && *stat != WARNED) return end(*stat);
-        for (int s = 0; s < 2 * rank && !compact; s++)
-            if (side(s) == DIRICHLET) visit(s, [g = sides[s]](T* x, int i) { *x = g[i]; });
+        if (!compact) put_values();
         ipar[STATE] = DONE;
     }
 };

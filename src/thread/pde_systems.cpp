@@ -37,9 +37,10 @@ class Systems {
 
     const int n;
     const bool ring;
-    const Work<Row> rows;
-    const Work<Lanes> inverse, right, to_last;  // what elimination leaves of each row
-    const Work<double> aside;                   // columns that do not lie side by side
+    // Small problems keep them here: requests for memory took half of their time.
+    const Work<Row, 2048> rows;
+    const Work<Lanes, 4096> inverse, right, to_last;  // what elimination leaves of each row
+    const Work<double, 4096> aside;                   // columns that do not lie side by side
 
     template <class F> static ZQR_INLINE void each(F f) { unroll<registers>(f); }
 
@@ -208,7 +209,7 @@ template <class T, int axis, int pair> bool even(Task& t)
         return Row{0, half ? 0.5 : 1, 1};
     });
     const Range x = places(t, 0), y = axis == 2 ? places(t, 1) : Range{0, 0};
-    const Work<double> x_modes(x.last + 1), y_modes(y.last + 1);
+    const Work<double, 512> x_modes(x.last + 1), y_modes(y.last + 1);
     if (!systems.ready() || !x_modes || !y_modes) return false;
     find_modes<T>(t, 0, axis, axis == 2 ? t.box_modes[0].as<T>() : t.modes.as<T>(), 3 - axis, x_modes);
     if (axis == 2) find_modes<T>(t, 1, axis, t.box_modes[1].as<T>(), 1, y_modes);
@@ -239,7 +240,7 @@ template <int pair> bool uneven(Task& t)
     const int count = u.last - u.first + 1;
     const Systems systems(count, pair == pp, u.first ? link[0] : 0, pair != pp && u.last < n ? link[n - 1] : 0,
                           [&](int j) { return Row{0, part(j), u.first + j < n ? link[u.first + j] : 0}; });
-    const Work<float> factors(std::max(count, 0));
+    const Work<float, 512> factors(std::max(count, 0));
     if (!systems.ready() || !factors) return false;
     // On sides with derivatives the right-hand side has been halved, like the cell.
     for (int j = 0; j < count; j++) {

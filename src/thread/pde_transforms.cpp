@@ -13,7 +13,7 @@ namespace {
 // A plan for periodic lines of any length n, whose modes are the real and, from the other end, the imaginary parts.
 template <class T, bool forward> class Periodic {
     const int n;
-    const Work<T> spectrum;
+    const Work<T, 1024> spectrum;
     Handle plan = nullptr;
     int status;
 
@@ -50,22 +50,42 @@ public:
     }
 };
 
+// What is known on a side stands beside it in the right-hand side, and may be far larger than the rest. Slow modes get
+// too little of it for the digits of single precision. So it stays out of the transform: its wave is known.
+template <class T> T leave_out(T& beside, T next)
+{
+    const bool large = sizeof(T) == 4 && std::fabs(beside) > 8 * std::fabs(next);
+    return large ? std::exchange(beside, T(0)) : T(0);
+}
+
 // The sine or cosine transform that the problem's commit has prepared. On sides with derivatives the commit has halved
-// the values.
+// the values. Those given on sides stay where they are.
 template <class T> struct ToModes {
     const int pair, n;
     Handle plan;
     int* const ipar;
     const T* const tables;
 
-    bool operator()(T* x)
+    bool transform(T* x)
     {
-        if (pair == nn) x[0] *= 2, x[n] *= 2;
-        else x[n] = 0;
         int status;
         if constexpr (sizeof(T) == 8) zqr_pdett_r7v_d_forward_trig_transform(x, &plan, ipar, tables, &status);
         else zqr_pdett_r7v_s_forward_trig_transform(x, &plan, ipar, tables, &status);
         return !status;
+    }
+    bool operator()(T* x)
+    {
+        if (pair == nn) {
+            x[0] *= 2, x[n] *= 2;
+            return transform(x);
+        }
+        const T low = x[0], high = std::exchange(x[n], T(0));
+        const T first = 2 * leave_out(x[1], x[2]) / n, last = 2 * leave_out(x[n - 1], x[n - 2]) / n;
+        if (!transform(x)) return false;
+        if (first || last)
+            for (int k = 1; k < n; k++) x[k] += (k % 2 ? first + last : first - last) * tables[std::min(k, n - k) + 1];
+        x[0] = low, x[n] = high;
+        return true;
     }
 };
 
@@ -125,20 +145,37 @@ template <class T> struct FromModes {
     bool operator()(T* x) const { return pair == dd ? sine(x) : cosine(x); }
 };
 
+// The same between sides with values. These take many waves, and on long axes single precision has no digits for them:
+// so a straight line between the sides goes back by itself.
+template <class T> struct BetweenValues {
+    const FromModes<T> rest;
+    const int n = rest.n;
+    const Work<T, 1024> falling{uint64_t(n)}, rising{uint64_t(n)};  // waves of lines from 1 to 0 and back
+    bool made = false;
+
+    bool operator()(T* x)
+    {
+        const T low = x[0], high = x[n];
+        if (n < 64 || (!low && !high)) return rest(x);  // short axes have digits enough
+        for (int k = 1; k < n && !made; k++) {
+            falling[k] = 1 / (n * std::tan(k * (std::numbers::pi / 2) / n));
+            rising[k] = k % 2 ? falling[k] : -falling[k];
+        }
+        made = true;
+        for (int k = 1; k < n; k++) x[k] -= low * falling[k] + high * rising[k];
+        if (!rest(x)) return false;
+        for (int i = 1; i < n; i++) x[i] += low + (high - low) / n * i;
+        return true;
+    }
+};
+
 // The staggered cosine transform, with work memory for all lines.
 template <class T, bool forward> struct Mixed {
     const int pair, n;
     const Handle plan;
     const Staggered<T> staggered;
-    const Work<T> work{uint64_t(n)};
+    const Work<T, 1024> work{uint64_t(n)};
 
-    // What is known on a side stands beside it in the right-hand side, and may be far larger than the rest. Slow modes
-    // get too little of it for the digits of single precision. So it stays out of the transform: its wave is known.
-    T leave_out(T* x) const
-    {
-        const bool large = sizeof(T) == 4 && std::fabs(x[0]) > 8 * std::fabs(x[-1]);
-        return large ? std::exchange(*x, T(0)) : T(0);
-    }
     void add_wave(T* x, T size) const
     {
         const T* const sines = staggered.tables + n;  // of (2k + 1) pi / 2n; the other half mirrors them
@@ -152,7 +189,7 @@ template <class T, bool forward> struct Mixed {
         if (forward) {
             if (pair == dn) std::reverse(x, x + n + 1);
             x[0] *= 2;
-            const T known = leave_out(x + n - 1);
+            const T known = leave_out(x[n - 1], x[n - 2]);
             staggered.leave_nodes(x, work);
             if (DftiComputeBackward(plan, +work)) return false;
             staggered.reach_halves(work, x, T(1) / n);
@@ -182,7 +219,7 @@ template <class T, class Line> bool each_line(Task& task, int axis, int n, int i
     const int nodes = grid.nodes[axis], room = ((n + 2) | 15) + 1;
     const int64_t step = grid.stride[axis], next_plane = grid.stride[axis + 1];
     const int together = step == 1 ? 1 : 64 / sizeof(T);
-    const Work<T> line(uint64_t(room) * together);
+    const Work<T, 4096> line(uint64_t(room) * together);
     if (!line) return false;
 
     for (int64_t plane = 0; plane < grid.stride[3]; plane += next_plane)
@@ -220,6 +257,9 @@ template <class T, bool forward, int axis, int slot, bool plane, int pair> bool 
     if constexpr (forward) {
         ToModes<T> line{pair, n, plan, task.ipar + TRANSFORM + 20 * slot, table};
         return each_line<T>(task, axis, n, in, out, line);
+    } else if constexpr (plane && pair == dd && sizeof(T) == 4) {
+        BetweenValues<T> line{{pair, n, plan, table + 2}};
+        return line.falling && line.rising && each_line<T>(task, axis, n, in, out, line);
     } else {
         const FromModes<T> line{pair, n, plan, table + 2};
         return each_line<T>(task, axis, n, in, out, line);

@@ -219,7 +219,7 @@ template <class T> void stay_one(double tolerance)
 {
     constexpr bool single = sizeof(T) == 4;
     const struct { int rank; std::array<int, 3> n; const char* letters; T q; bool uneven, compact; } cases[] = {
-        {2, {400, 20}, "DNND", 0}, {2, {20, 401}, "PPDN", 0}, {2, {101, 100}, "DDNN", 0},
+        {2, {400, 20}, "DNND", 0}, {2, {20, 401}, "PPDN", 0}, {2, {1001, 30}, "DDNN", 0},
         {2, {120, 101}, "NNNN", 1e-5}, {2, {101, 120}, "PPPP", 1e-5}, {2, {8, 1}, "DDDN", 1}, {2, {8, 1}, "NNND", 0},
         {3, {200, 7, 6}, "DNNNPP", 0}, {3, {6, 7, 200}, "PPNNND", 0}, {3, {12, 14, 16}, "NNPPNN", 1e-5},
         {3, {5, 6, 1}, "DNPPDN", 0}, {3, {1, 6, 5}, "DNNNPP", 0, true}, {3, {200, 8, 6}, "NDNNPP", 0, true},
@@ -326,7 +326,7 @@ TEST(Boxes, ReportThatMemoryIsRefused)
 {
     for (const char* sides : {"DDNNPP", "NDPPPP"}) {
         const int held = memory::held;
-        Problem<double> p(3, size, sides, 0.5);
+        Problem<double> p(3, {70, 6, 66}, sides, 0.5);  // small ones ask for little
         p.init();
         int refusals = 0;
         for (int stage = 0; stage < 2; stage++)
