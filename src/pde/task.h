@@ -31,7 +31,9 @@ struct Task {
     int status;            // a step that fails leaves a negative number here
     int compact;
     Handle transform, box_transforms[2];
-    int unused, scratch[14];
+    int unused;
+    Handle plans[2];       // of periodic axes, from the step to their modes to the step back
+    int scratch[12];
 
     template <class T> ZQR_INLINE T& q()
     {

@@ -10,26 +10,30 @@
 namespace zqr::pde {
 namespace {
 
-// A plan for periodic lines of any length n, whose modes are the real and, from the other end, the imaginary parts.
+// Periodic lines of any length n, whose modes are the real and, from the other end, the imaginary parts. Their plan is
+// made on the way there and given back on the way back.
 template <class T, bool forward> class Periodic {
     const int n;
     const Work<T, 1024> spectrum;
-    Handle plan = nullptr;
-    int status;
+    Handle& plan;
 
 public:
-    explicit Periodic(int length) : n(length), spectrum(n + 2)
+    Periodic(int length, Handle& shared) : n(length), spectrum(n + 2), plan(shared)
     {
-        status = (sizeof(T) == 8 ? DftiCreateDescriptor_d_1d : DftiCreateDescriptor_s_1d)(&plan, DFTI_REAL, n);
-        if (!status) status = DftiSetValue(plan, DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX);
-        if (!status) status = DftiSetValue(plan, DFTI_PLACEMENT, DFTI_NOT_INPLACE);
-        if (!status) status = DftiSetValue(plan, DFTI_FORWARD_SCALE, 1.0 / n);
-        if (!status) status = DftiCommitDescriptor(plan);
+        if (forward &&
+            ((sizeof(T) == 8 ? DftiCreateDescriptor_d_1d : DftiCreateDescriptor_s_1d)(&plan, DFTI_REAL, n) ||
+             DftiSetValue(plan, DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX) ||
+             DftiSetValue(plan, DFTI_PLACEMENT, DFTI_NOT_INPLACE) ||
+             DftiSetValue(plan, DFTI_FORWARD_SCALE, 1.0 / n) || DftiCommitDescriptor(plan)))
+            DftiFreeDescriptor(&plan);
     }
-    ~Periodic() { DftiFreeDescriptor(&plan); }
+    ~Periodic()
+    {
+        if (!forward) DftiFreeDescriptor(&plan);
+    }
     Periodic(const Periodic&) = delete;
 
-    bool ready() const { return spectrum && !status; }
+    bool ready() const { return spectrum && plan; }
     bool operator()(T* x) const
     {
         if (forward) {
@@ -243,7 +247,7 @@ template <class T, bool forward, int axis, int slot, bool plane, int pair> bool 
 {
     const int n = intervals(task, axis);
     if (pair == pp) {
-        const Periodic<T, forward> line(n);
+        const Periodic<T, forward> line(n, task.plans[slot]);
         return line.ready() && each_line<T>(task, axis, n, 0, 0, line);
     }
     const T* const table = tables(task.par.as<T>(), task.ipar, slot, pair, plane);
