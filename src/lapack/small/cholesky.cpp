@@ -70,12 +70,28 @@ template <int N, class T> struct Triangle {
                 sweep<T>(j, is_complex<T> ? -1 : 0, [&](auto at) { s -= conj(at.load(row(j))) * at.load(row(i)); }, s);
                 store1(row(i) + j, s);
             }
-        else
-            for (int k = 0; k < j; k++)
-                sweep<T>(n - j - 1, 0, [&, x = &(*this)(j + 1, j), y = &(*this)(j + 1, k),
-                                        factor = all(conj((*this)(j, k)))](auto at) {
-                    at.store(x, at.load(x) - at.load(y) * factor);
-                });
+        else {
+            int k = 0;
+            for (; k + 4 <= j; k += 4) subtract_columns<4>(j, k);
+            for (; k < j; k++) subtract_columns<1>(j, k);
+        }
+    }
+
+    // From the elements below the diagonal element j their products with the columns from k on, one after the other but
+    // in one pass
+    template <int count> ZQR_INLINE void subtract_columns(int j, int k) const
+    {
+        Pack<T> factor[count];
+        const T* column[count];
+        for (int c = 0; c < count; c++) {
+            factor[c] = conjugate(gather(&(*this)(j, k + c), 0));
+            column[c] = &(*this)(j + 1, k + c);
+        }
+        sweep<T>(n - j - 1, 0, [&, x = &(*this)(j + 1, j)](auto at) {
+            Pack<T> rest = at.load(x);
+            for (int c = 0; c < count; c++) rest -= at.load(column[c]) * factor[c];
+            at.store(x, rest);
+        });
     }
 
     // Returns the number of the first pivot that is not positive, or 0. All behind that pivot stays as it was.

@@ -2,7 +2,7 @@
 // in registers: up to three times faster, as long as its elements are real.
 #pragma once
 
-#include "common/simd.h"
+#include "blas/level1/level1.h"
 
 namespace zqr::lapack {
 
@@ -45,7 +45,7 @@ template <int N, int sign, class T> ZQR_INLINE void add_multiple(int n, T* x, T 
 #pragma GCC unroll 8
         for (int i = 0; i < n; i++) x[i] = add(x[i], y[i] * t);
     } else
-        sweep<T>(n, 0, [&, factor = all(t)](auto at) { at.store(x, add(at.load(x), at.load(y) * factor)); });
+        sweep<T>(n, 0, [&, by = blas::By<T>(t)](auto at) { at.store(x, add(at.load(x), by(at.load(y)))); });
 }
 
 } // namespace zqr::lapack
