@@ -4,6 +4,7 @@
 #include "signal/vector/forms.h"
 #include <algorithm>
 #include <functional>
+#include <pmmintrin.h>
 
 namespace zqr::signal::vectors {
 
@@ -22,7 +23,21 @@ template <class Op, class T, class Y> void elementwise(const T* x, Y y, T* dst, 
     sweep<T>(len, std::max(peel(dst), 0), [&](auto at) { at.store(dst, Op{}(at.load(x), second(at))); });
 }
 
-template <class T, class Y> constexpr auto multiply = elementwise<std::multiplies<>, T, Y>;
+// A subtraction among the sums takes less than the change of a sign before them.
+struct FloatProduct {
+    template <class T> ZQR_INLINE Pack<T> operator()(Pack<T> a, Pack<T> b) const
+    {
+        if constexpr (!is_complex<T>) return a * b;
+        else {
+            a = keep(a);  // g++ would load it twice
+            const auto re = a.v * spread<0>(b.v), im = exchange<sizeof(T) / 8>(a.v) * spread<1>(b.v);
+            if constexpr (sizeof(T) == 8) return {(Vector<T>)_mm_addsub_ps((__m128)re, (__m128)im)};
+            else return {(Vector<T>)_mm_addsub_pd((__m128d)re, (__m128d)im)};
+        }
+    }
+};
+
+template <class T, class Y> constexpr auto multiply = elementwise<FloatProduct, T, Y>;
 template <class T, class Y> constexpr auto add = elementwise<std::plus<>, T, Y>;
 
 } // namespace zqr::signal::vectors

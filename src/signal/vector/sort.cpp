@@ -65,7 +65,7 @@ template <class K> struct Digits {
 
 // ---- Short arrays
 
-template <class K> constexpr int longest_inserted = sizeof(K) > 2 ? 64 : 16;
+template <class K> constexpr int longest_inserted = sizeof(K) > 4 ? 128 : sizeof(K) > 2 ? 64 : 16;
 
 template <class K> void insert_all(K* keys, int len)
 {
@@ -93,7 +93,7 @@ template <class T, bool descending> int sort(Key<T>* x, Key<T>* buffer, int len)
         for (int i = 0; i < len; i++) digits.add(to_key<T, descending>(x[i]));
         for (int key = 0; key < 256; key++) {
             const int count = digits.place[0][key];
-            memset(x, from_key<T, descending>(key), count);
+            if (count) memset(x, from_key<T, descending>(key), count);
             x += count;
         }
     } else {
