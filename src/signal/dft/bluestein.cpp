@@ -173,17 +173,17 @@ int transform_split_either(const DftCtx<T>* plan, const T* re, const T* im, T* d
 } // namespace
 
 #define OF_ARRAYS(T, sign, From, To) template int signal::bluestein<sign>(const DftCtx<T>&, From, To, int, Cx<T>*);
-#define BLUESTEIN(s, T)                                                                   \
-    OF_ARRAYS(T, forward, Interleaved<const Cx<T>>, Interleaved<Cx<T>>)                   \
-    OF_ARRAYS(T, inverse, Interleaved<const Cx<T>>, Interleaved<Cx<T>>)                   \
-    OF_ARRAYS(T, forward, TwoArrays<const T>, TwoArrays<T>)                               \
-    OF_ARRAYS(T, inverse, TwoArrays<const T>, TwoArrays<T>)                               \
-    template int signal::bluestein_real(const DftCtx<T>&, const T*, T*, Cx<T>*);          \
-    template int signal::bluestein_real_inverse(const DftCtx<T>&, const T*, T*, Cx<T>*);  \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsGetSizeDftConv_##s##f, count_convolution<T>)                    \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsInitDftConv_##s##f, place_convolution<T>)                       \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsInitAllocDftConv_##s##f, allocate_convolution<T>)               \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft_Conv_##s##fc, transform_either<T>)                         \
+#define BLUESTEIN(s, T)                                                                  \
+    OF_ARRAYS(T, forward, Interleaved<const Cx<T>>, Interleaved<Cx<T>>)                  \
+    OF_ARRAYS(T, inverse, Interleaved<const Cx<T>>, Interleaved<Cx<T>>)                  \
+    OF_ARRAYS(T, forward, TwoArrays<const T>, TwoArrays<T>)                              \
+    OF_ARRAYS(T, inverse, TwoArrays<const T>, TwoArrays<T>)                              \
+    template int signal::bluestein_real(const DftCtx<T>&, const T*, T*, Cx<T>*);         \
+    template int signal::bluestein_real_inverse(const DftCtx<T>&, const T*, T*, Cx<T>*); \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsGetSizeDftConv_##s##f, count_convolution<T>)           \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsInitDftConv_##s##f, place_convolution<T>)              \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsInitAllocDftConv_##s##f, allocate_convolution<T>)      \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft_Conv_##s##fc, transform_either<T>)                \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft_Conv_##s##f, transform_split_either<T>)
 BLUESTEIN(64, double)
 BLUESTEIN(32, float)

@@ -38,6 +38,8 @@ int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>*
     return status;
 }
 
+namespace {
+
 template <class From, class To> void copy_numbers(int n, From from, To to)
 {
     constexpr int together = block<typename To::T>;
@@ -46,12 +48,14 @@ template <class From, class To> void copy_numbers(int n, From from, To to)
     for (; i < n; i++) to.store1(i, from.load1(i));
 }
 
+} // namespace
+
 template <class T, int sign>
 int transform_joined(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work)
 {
     const int n = plan.length;
-    const TwoArrays src{re, im};
-    const TwoArrays dst{dst_re, dst_im};
+    const TwoArrays<const T> src{re, im};
+    const TwoArrays<T> dst{dst_re, dst_im};
     if (plan.method == Method::bluestein) return bluestein<sign>(plan, src, dst, n, work);
     copy_numbers(n, src, Interleaved{work});
     const int status = transform<T, sign>(plan, work, work, n, aligned(work + n));
@@ -115,7 +119,7 @@ int transform_split(const T* re, const T* im, T* dst_re, T* dst_im, const DftCtx
     RUN_PLAN(T, DftKind::interleaved, sign)                                                                            \
     RUN_PLAN(T, DftKind::out_of_order, sign)                                                                           \
     template int signal::transform<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*, T);                   \
-    template int signal::transform_joined<T, sign>(const DftCtx<T>&, const T*, const T*, T*, T*, Cx<T>*);    \
+    template int signal::transform_joined<T, sign>(const DftCtx<T>&, const T*, const T*, T*, T*, Cx<T>*);              \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFT##Direction##_CToC_##s##fc, transform_interleaved<T, DftKind::interleaved, sign>) \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTOutOrd##Direction##_CToC_##s##fc,                                                 \
         transform_interleaved<T, DftKind::out_of_order, sign>)                                                         \

@@ -333,12 +333,12 @@ template <class T, DftKind kind> int free_plan(DftCtx<T>* plan)
 
 } // namespace
 
-#define ALLOCATED(prefix, s, ...)                                             \
-    ZQR_EXPORT_AS(zqr_dft_r7v_##prefix##InitAlloc_##s, init_alloc<__VA_ARGS__>)    \
+#define ALLOCATED(prefix, s, ...)                                                     \
+    ZQR_EXPORT_AS(zqr_dft_r7v_##prefix##InitAlloc_##s, init_alloc<__VA_ARGS__>)       \
     ZQR_EXPORT_AS(zqr_dft_r7v_##prefix##GetBufSize_##s, get_buffer_size<__VA_ARGS__>) \
     ZQR_EXPORT_AS(zqr_dft_r7v_##prefix##Free_##s, free_plan<__VA_ARGS__>)
-#define PLACED(s, ...)                                                        \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTInit_##s, init<__VA_ARGS__>)                  \
+#define PLACED(s, ...)                                            \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTInit_##s, init<__VA_ARGS__>) \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTGetSize_##s, get_size<__VA_ARGS__>)
 
 #define PLANS(s, T)                                                     \

@@ -144,9 +144,9 @@ template <class T, int sign> void real_two_stages(const DftCtx<T>& plan, const T
     }
 }
 
-#define REAL_TWO_STAGES(T)                                                                   \
-    template int build_real_two_stages(DftCtx<T>&, int, int, const Cx<T>*, PlanMemory&, PlanMemory&);     \
-    template void real_two_stages<T, forward>(const DftCtx<T>&, const T*, T*, Cx<T>*);       \
+#define REAL_TWO_STAGES(T)                                                                            \
+    template int build_real_two_stages(DftCtx<T>&, int, int, const Cx<T>*, PlanMemory&, PlanMemory&); \
+    template void real_two_stages<T, forward>(const DftCtx<T>&, const T*, T*, Cx<T>*);                \
     template void real_two_stages<T, inverse>(const DftCtx<T>&, const T*, T*, Cx<T>*);
 REAL_TWO_STAGES(float)
 REAL_TWO_STAGES(double)
