@@ -119,7 +119,7 @@ template <class T> Choice choose(DftCtx<T>& plan, DftKind kind, int n, bool for_
     const bool own_passes = kind == DftKind::split || plan.is_odd_real;
     if (plan.is_out_of_order || (own_passes && has_butterflies)) return keep;
 
-    // An odd line of floats fills half a register, which passes do not mind.
+    // An odd line of floats fills half a register. Passes do not mind, and are faster from 49 numbers on.
     const auto pays = [&](int line) { return sizeof(T) == 8 || line % 2 == 0 || !has_butterflies; };
     if (n <= longest_codelet && (plan.is_odd_real ? !has_passes : n < 49 || pays(n))) return {Method::codelet, first};
     if (plan.is_odd_real && for_caller) return keep;
