@@ -12,7 +12,7 @@ namespace zqr::dft {
 template <class T, bool backward, PlanForm form> int complex_kernel(void* in, void* out, DftNode* d, void* work)
 {
     constexpr DftKind kind = form == ordered_plan ? DftKind::interleaved : DftKind::out_of_order;
-    const auto* plan = (const DftCtx<T>*)(d->*plan_kinds[form][sizeof(T) == 8].slot);
+    const auto* plan = (const DftPlan<T>*)(d->*plan_kinds[form][sizeof(T) == 8].slot);
     const T scale = commit_scale<T, backward>(d);
     return zqr_dft_r7v_transfer_rvo_zqr_error(
         run_plan<T, kind, backward ? inverse : forward>((const Cx<T>*)in, (Cx<T>*)out, plan, work, &scale));

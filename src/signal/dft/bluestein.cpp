@@ -25,7 +25,7 @@ int convolution_length(int n, bool for_caller)
 namespace {
 
 // Convolves the first n numbers of `work`, the input times the chirp, with the conjugate chirp.
-template <class T> int convolve(const DftCtx<T>& plan, int n, Cx<T>* work)
+template <class T> int convolve(const DftPlan<T>& plan, int n, Cx<T>* work)
 {
     const int length = plan.convolution_length;
     const int half = length / 2 + 1;
@@ -41,7 +41,7 @@ template <class T> int convolve(const DftCtx<T>& plan, int n, Cx<T>* work)
 } // namespace
 
 template <class T>
-int build_bluestein(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch)
+int build_bluestein(DftPlan<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch)
 {
     constexpr int element = sizeof(Cx<T>);
     const int length = convolution_length(n, tables.is_callers());
@@ -51,7 +51,7 @@ int build_bluestein(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMe
     const int apart = tables.is_callers() ? 0 : length, kept = apart ? length / 2 + 1 : length;
     if (!tables.take(plan.chirp, n * int64_t(element)) || !tables.take(plan.filter, kept * int64_t(element)))
         return no_memory;
-    DftCtx<T> inner;
+    DftPlan<T> inner;
     int status = build_inner_plan(plan, inner, length, tables, scratch);
     if (status) return status;
     if ((status = set_buffer(plan.work_size, int64_t(element) * length + inner.work_size + 64))) return status;
@@ -77,12 +77,12 @@ int build_bluestein(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMe
     return status;
 }
 
-template int build_bluestein(DftCtx<float>&, int, const Cx<float>*, int, PlanMemory&, PlanMemory&);
-template int build_bluestein(DftCtx<double>&, int, const Cx<double>*, int, PlanMemory&, PlanMemory&);
+template int build_bluestein(DftPlan<float>&, int, const Cx<float>*, int, PlanMemory&, PlanMemory&);
+template int build_bluestein(DftPlan<double>&, int, const Cx<double>*, int, PlanMemory&, PlanMemory&);
 
 // An inverse transform is the conjugate of the forward one of the conjugates.
 template <int sign, class From, class To, class T>
-int bluestein(const DftCtx<T>& plan, From src, To dst, int n, Cx<T>* work)
+int bluestein(const DftPlan<T>& plan, From src, To dst, int n, Cx<T>* work)
 {
     constexpr bool backward = sign == inverse;
     const Cx<T>* const chirp = plan.chirp;
@@ -99,7 +99,7 @@ int bluestein(const DftCtx<T>& plan, From src, To dst, int n, Cx<T>* work)
 }
 
 // Half spectra lie in pairs after the first number, or after the first two if n is even.
-template <class T> int bluestein_real(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
+template <class T> int bluestein_real(const DftPlan<T>& plan, const T* src, T* dst, Cx<T>* work)
 {
     const int n = plan.length;
     const Cx<T>* const chirp = plan.chirp;
@@ -116,7 +116,7 @@ template <class T> int bluestein_real(const DftCtx<T>& plan, const T* src, T* ds
 }
 
 // Transforms the conjugate of the whole spectrum forward.
-template <class T> int bluestein_real_inverse(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
+template <class T> int bluestein_real_inverse(const DftPlan<T>& plan, const T* src, T* dst, Cx<T>* work)
 {
     const int n = plan.length;
     const Cx<T>* const chirp = plan.chirp;
@@ -135,7 +135,7 @@ template <class T> int bluestein_real_inverse(const DftCtx<T>& plan, const T* sr
 namespace {
 
 template <class T>
-int count_convolution(DftCtx<T>* plan, int n, int order, int* tables_size, int* scratch_size, int* buffer_size)
+int count_convolution(DftPlan<T>* plan, int n, int order, int* tables_size, int* scratch_size, int* buffer_size)
 {
     auto tables = PlanMemory::counted(), scratch = PlanMemory::counted();
     const int status = build_bluestein<T>(*plan, n, nullptr, order, tables, scratch);
@@ -145,12 +145,12 @@ int count_convolution(DftCtx<T>* plan, int n, int order, int* tables_size, int* 
     return status;
 }
 template <class T>
-int place_convolution(DftCtx<T>* plan, int n, const Cx<T>* base, int order, void* tables_at, void* scratch_at)
+int place_convolution(DftPlan<T>* plan, int n, const Cx<T>* base, int order, void* tables_at, void* scratch_at)
 {
     auto tables = PlanMemory::placed(tables_at), scratch = PlanMemory::placed(scratch_at);
     return build_bluestein(*plan, n, base, order, tables, scratch);
 }
-template <class T> int allocate_convolution(DftCtx<T>* plan, int n, const Cx<T>* base, int order)
+template <class T> int allocate_convolution(DftPlan<T>* plan, int n, const Cx<T>* base, int order)
 {
     auto tables = PlanMemory::allocated(), scratch = PlanMemory::allocated();
     return build_bluestein(*plan, n, base, order, tables, scratch);
@@ -158,12 +158,12 @@ template <class T> int allocate_convolution(DftCtx<T>* plan, int n, const Cx<T>*
 
 // One function for both directions, as callers outside know it: also for lengths that have a faster method now.
 template <class T>
-int transform_either(const DftCtx<T>* plan, const Cx<T>* src, Cx<T>* dst, int n, int direction, Cx<T>* work)
+int transform_either(const DftPlan<T>* plan, const Cx<T>* src, Cx<T>* dst, int n, int direction, Cx<T>* work)
 {
     return (direction < 0 ? transform<T, inverse> : transform<T, forward>)(*plan, src, dst, n, work, 1);
 }
 template <class T>
-int transform_split_either(const DftCtx<T>* plan, const T* re, const T* im, T* dst_re, T* dst_im, int direction,
+int transform_split_either(const DftPlan<T>* plan, const T* re, const T* im, T* dst_re, T* dst_im, int direction,
     Cx<T>* work)
 {
     return (direction < 0 ? transform_joined<T, inverse> : transform_joined<T, forward>)(*plan, re, im, dst_re, dst_im,
@@ -172,18 +172,18 @@ int transform_split_either(const DftCtx<T>* plan, const T* re, const T* im, T* d
 
 } // namespace
 
-#define OF_ARRAYS(T, sign, From, To) template int signal::bluestein<sign>(const DftCtx<T>&, From, To, int, Cx<T>*);
-#define BLUESTEIN(s, T)                                                                  \
-    OF_ARRAYS(T, forward, Interleaved<const Cx<T>>, Interleaved<Cx<T>>)                  \
-    OF_ARRAYS(T, inverse, Interleaved<const Cx<T>>, Interleaved<Cx<T>>)                  \
-    OF_ARRAYS(T, forward, TwoArrays<const T>, TwoArrays<T>)                              \
-    OF_ARRAYS(T, inverse, TwoArrays<const T>, TwoArrays<T>)                              \
-    template int signal::bluestein_real(const DftCtx<T>&, const T*, T*, Cx<T>*);         \
-    template int signal::bluestein_real_inverse(const DftCtx<T>&, const T*, T*, Cx<T>*); \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsGetSizeDftConv_##s##f, count_convolution<T>)           \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsInitDftConv_##s##f, place_convolution<T>)              \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsInitAllocDftConv_##s##f, allocate_convolution<T>)      \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft_Conv_##s##fc, transform_either<T>)                \
+#define OF_ARRAYS(T, sign, From, To) template int signal::bluestein<sign>(const DftPlan<T>&, From, To, int, Cx<T>*);
+#define BLUESTEIN(s, T)                                                                   \
+    OF_ARRAYS(T, forward, Interleaved<const Cx<T>>, Interleaved<Cx<T>>)                   \
+    OF_ARRAYS(T, inverse, Interleaved<const Cx<T>>, Interleaved<Cx<T>>)                   \
+    OF_ARRAYS(T, forward, TwoArrays<const T>, TwoArrays<T>)                               \
+    OF_ARRAYS(T, inverse, TwoArrays<const T>, TwoArrays<T>)                               \
+    template int signal::bluestein_real(const DftPlan<T>&, const T*, T*, Cx<T>*);         \
+    template int signal::bluestein_real_inverse(const DftPlan<T>&, const T*, T*, Cx<T>*); \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsGetSizeDftConv_##s##f, count_convolution<T>)            \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsInitDftConv_##s##f, place_convolution<T>)               \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsInitAllocDftConv_##s##f, allocate_convolution<T>)       \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft_Conv_##s##fc, transform_either<T>)                 \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft_Conv_##s##f, transform_split_either<T>)
 BLUESTEIN(64, double)
 BLUESTEIN(32, float)

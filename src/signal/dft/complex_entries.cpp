@@ -20,7 +20,7 @@ template <int sign, class T> ZQR_INLINE int run_codelet(const Cx<T>* src, Cx<T>*
 }
 
 template <class T, int sign>
-int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work, T factor)
+int transform(const DftPlan<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work, T factor)
 {
     int status = primitive_ok;
     switch (plan.method) {
@@ -51,7 +51,7 @@ template <class From, class To> void copy_numbers(int n, From from, To to)
 } // namespace
 
 template <class T, int sign>
-int transform_joined(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work)
+int transform_joined(const DftPlan<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work)
 {
     const int n = plan.length;
     const TwoArrays<const T> src{re, im};
@@ -64,7 +64,7 @@ int transform_joined(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re,
 }
 
 template <class T, DftKind kind, int sign>
-int run_plan(const Cx<T>* src, Cx<T>* dst, const DftCtx<T>* plan, void* buffer, const T* own_factor)
+int run_plan(const Cx<T>* src, Cx<T>* dst, const DftPlan<T>* plan, void* buffer, const T* own_factor)
 {
     if (const int status = open_plan<T, kind>(plan, src, dst)) return status;
     if (plan->method == Method::fft && !own_factor) return fft<sign>(src, dst, plan->fft, buffer);
@@ -81,13 +81,13 @@ int run_plan(const Cx<T>* src, Cx<T>* dst, const DftCtx<T>* plan, void* buffer, 
 namespace {
 
 template <class T, DftKind kind, int sign>
-int transform_interleaved(const Cx<T>* src, Cx<T>* dst, const DftCtx<T>* plan, void* buffer)
+int transform_interleaved(const Cx<T>* src, Cx<T>* dst, const DftPlan<T>* plan, void* buffer)
 {
     return run_plan<T, kind, sign>(src, dst, plan, buffer, nullptr);
 }
 
 template <class T, int sign>
-int transform_split(const T* re, const T* im, T* dst_re, T* dst_im, const DftCtx<T>* plan, void* buffer)
+int transform_split(const T* re, const T* im, T* dst_re, T* dst_im, const DftPlan<T>* plan, void* buffer)
 {
     if (const int status = open_plan<T, DftKind::split>(plan, re, im, dst_re, dst_im)) return status;
     if (plan->method == Method::fft) return fft<sign>(re, im, dst_re, dst_im, plan->fft, buffer);
@@ -114,12 +114,12 @@ int transform_split(const T* re, const T* im, T* dst_re, T* dst_im, const DftCtx
 } // namespace
 
 #define RUN_PLAN(T, kind, sign)                                                                                        \
-    template int signal::run_plan<T, kind, sign>(const Cx<T>*, Cx<T>*, const DftCtx<T>*, void*, const T*);
+    template int signal::run_plan<T, kind, sign>(const Cx<T>*, Cx<T>*, const DftPlan<T>*, void*, const T*);
 #define ENTRIES(s, T, Direction, sign)                                                                                 \
     RUN_PLAN(T, DftKind::interleaved, sign)                                                                            \
     RUN_PLAN(T, DftKind::out_of_order, sign)                                                                           \
-    template int signal::transform<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*, T);                   \
-    template int signal::transform_joined<T, sign>(const DftCtx<T>&, const T*, const T*, T*, T*, Cx<T>*);              \
+    template int signal::transform<T, sign>(const DftPlan<T>&, const Cx<T>*, Cx<T>*, int, Cx<T>*, T);                  \
+    template int signal::transform_joined<T, sign>(const DftPlan<T>&, const T*, const T*, T*, T*, Cx<T>*);             \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFT##Direction##_CToC_##s##fc, transform_interleaved<T, DftKind::interleaved, sign>) \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTOutOrd##Direction##_CToC_##s##fc,                                                 \
         transform_interleaved<T, DftKind::out_of_order, sign>)                                                         \

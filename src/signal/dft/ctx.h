@@ -40,7 +40,7 @@ enum class Method {
     direct,
 };
 
-template <class T> struct DftCtx {
+template <class T> struct DftPlan {
     int id;
     int length;
     int scales_forward;
@@ -58,14 +58,14 @@ template <class T> struct DftCtx {
     Cx<T>* chirp;
     Cx<T>* filter;  // what spectra are multiplied by. The second half of a chirp's is the first backwards
     FftSpec<T>* fft;  // of a power of two
-    DftCtx* inner;    // of the convolution, or of the lines of two stages
+    DftPlan* inner;   // of the convolution, or of the lines of two stages
     int is_factored;  // the levels are valid
     int last_level;   // of those with twiddles
     int* starts;      // of the first pass; for a prime, the powers of its primitive root
     DftFactorRecord<T> levels[20];
 };
-static_assert(sizeof(DftFactorRecord<double>) == 24 && offsetof(DftCtx<double>, length) == 4);
-static_assert(sizeof(DftCtx<double>) == 568 && sizeof(DftCtx<float>) == 564);
+static_assert(sizeof(DftFactorRecord<double>) == 24 && offsetof(DftPlan<double>, length) == 4);
+static_assert(sizeof(DftPlan<double>) == 568 && sizeof(DftPlan<float>) == 564);
 
 template <class T> constexpr int kind_id(DftKind kind)
 {
@@ -96,14 +96,14 @@ template <class T> struct DftLimits {
 
 // Callers outside know the drivers of the passes by name, for all lengths with small factors: also for those that have
 // a faster method now.
-template <class T> bool has_replaced_passes(const DftCtx<T>& plan)
+template <class T> bool has_replaced_passes(const DftPlan<T>& plan)
 {
     return plan.method == Method::codelet || plan.method == Method::two_stages ||
            plan.method == Method::rader || plan.method == Method::bluestein;
 }
 
 // Whether the transforms of level k are too long to go through each pass together.
-template <class T> bool is_depth_first(const DftCtx<T>& plan, int k)
+template <class T> bool is_depth_first(const DftPlan<T>& plan, int k)
 {
     const auto& level = plan.levels[k];
     return k < plan.last_level && level.factor * level.columns > DftLimits<T>::depth_first;
@@ -111,7 +111,7 @@ template <class T> bool is_depth_first(const DftCtx<T>& plan, int k)
 
 // Long complex transforms copy so many branches of their input together, see MixedRadix.
 constexpr int packed_branches = 8;
-template <class T> bool packs_input(const DftCtx<T>& plan)
+template <class T> bool packs_input(const DftPlan<T>& plan)
 {
     const auto& [fact, length, stride, run, direct, twiddles] = plan.levels[plan.last_level];
     return plan.levels[0].factor * plan.levels[0].columns >= DftLimits<T>::packed &&
@@ -119,7 +119,7 @@ template <class T> bool packs_input(const DftCtx<T>& plan)
 }
 
 // Handles of kinds that can live in the caller's memory may be given as that memory's unaligned address.
-template <class T, DftKind kind> const DftCtx<T>* handle(const DftCtx<T>* spec)
+template <class T, DftKind kind> const DftPlan<T>* handle(const DftPlan<T>* spec)
 {
     return kind == DftKind::interleaved || kind == DftKind::real ? aligned(spec) : spec;
 }
@@ -136,42 +136,42 @@ template <class T> constexpr int64_t direct_table_bytes(int64_t n) { return n * 
 
 // What the entries for complex numbers do. A factor of the caller's own replaces the plan's.
 template <class T, DftKind kind, int sign>
-int run_plan(const Cx<T>* src, Cx<T>* dst, const DftCtx<T>* plan, void* buffer, const T* own_factor);
+int run_plan(const Cx<T>* src, Cx<T>* dst, const DftPlan<T>* plan, void* buffer, const T* own_factor);
 
 // ---- Transforms. `work` starts on a 64-byte boundary and has the plan's work_size; sign is that of the exponent,
 // forward or inverse.
 
 // Of n complex numbers, by the plan's method. The results are multiplied by the factor.
 template <class T, int sign>
-int transform(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work, T factor = 1);
+int transform(const DftPlan<T>& plan, const Cx<T>* src, Cx<T>* dst, int n, Cx<T>* work, T factor = 1);
 template <class T, int sign>
-void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work, T factor = 1);
+void two_stages(const DftPlan<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work, T factor = 1);
 
 // The others do not scale.
-template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);
+template <class T, int sign> void mixed_radix(const DftPlan<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);
 template <class T, int sign>  // of numbers `step` apart
-void rader(const DftCtx<T>& plan, const Cx<T>* src, int step, Cx<T>* dst, int p, Cx<T>* work);
+void rader(const DftPlan<T>& plan, const Cx<T>* src, int step, Cx<T>* dst, int p, Cx<T>* work);
 template <class T, int sign>
-void mixed_radix_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work);
+void mixed_radix_split(const DftPlan<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work);
 
 // Of an odd number of real values, to half of their spectrum and back.
-template <class T, int sign> void mixed_radix_real(const DftCtx<T>& plan, const T* src, T* dst, T* work);
-template <class T, int sign> void real_two_stages(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work);
-template <class T, int sign> int real_rader(const DftCtx<T>& plan, const T* src, T* dst, T* work);
+template <class T, int sign> void mixed_radix_real(const DftPlan<T>& plan, const T* src, T* dst, T* work);
+template <class T, int sign> void real_two_stages(const DftPlan<T>& plan, const T* src, T* dst, Cx<T>* work);
+template <class T, int sign> int real_rader(const DftPlan<T>& plan, const T* src, T* dst, T* work);
 // Of any number of them, to the spectrum in perm order and back, by a plan for reals.
-template <class T, int sign> int transform_reals(const DftCtx<T>& plan, const T* src, T* dst, void* work);
+template <class T, int sign> int transform_reals(const DftPlan<T>& plan, const T* src, T* dst, void* work);
 
 // Leaves the forward spectrum in digit-reversed order, and expects the inverse's so.
-template <class T, int sign> void out_of_order(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);
+template <class T, int sign> void out_of_order(const DftPlan<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work);
 
 // Between arrays of gen/arrays.h.
 template <int sign, class From, class To, class T>
-int bluestein(const DftCtx<T>& plan, From src, To dst, int n, Cx<T>* work);
-template <class T> int bluestein_real(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work);
-template <class T> int bluestein_real_inverse(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work);
+int bluestein(const DftPlan<T>& plan, From src, To dst, int n, Cx<T>* work);
+template <class T> int bluestein_real(const DftPlan<T>& plan, const T* src, T* dst, Cx<T>* work);
+template <class T> int bluestein_real_inverse(const DftPlan<T>& plan, const T* src, T* dst, Cx<T>* work);
 
 // Of data in two arrays, by the plan's method for complex numbers.
 template <class T, int sign>
-int transform_joined(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work);
+int transform_joined(const DftPlan<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work);
 
 } // namespace zqr::signal

@@ -66,7 +66,7 @@ template <class T> void fill_starts(int* start, int count, const DftFactorRecord
 
 // Twiddles for blocks that lie in digit-reversed order.
 template <class T>
-int fill_reversed(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& scratch)
+int fill_reversed(DftPlan<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& scratch)
 {
     int *column, *previous;
     if (!scratch.take(column, n * int64_t(sizeof(int)))) return no_memory;
@@ -95,7 +95,7 @@ int fill_reversed(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemo
 } // namespace
 
 template <class T>
-int build_levels(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch)
+int build_levels(DftPlan<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch)
 {
     constexpr int element = sizeof(Cx<T>);
     constexpr int depth_first = DftLimits<T>::depth_first;
@@ -167,12 +167,12 @@ int build_levels(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemor
     return fill_reversed(plan, n, base, order, scratch);
 }
 
-template int build_levels(DftCtx<float>&, int, const Cx<float>*, int, PlanMemory&, PlanMemory&);
-template int build_levels(DftCtx<double>&, int, const Cx<double>*, int, PlanMemory&, PlanMemory&);
+template int build_levels(DftPlan<float>&, int, const Cx<float>*, int, PlanMemory&, PlanMemory&);
+template int build_levels(DftPlan<double>&, int, const Cx<double>*, int, PlanMemory&, PlanMemory&);
 
 namespace {
 
-template <class T> int count_levels(DftCtx<T>* plan, int n, int order, int* tables_bytes, int* scratch_bytes)
+template <class T> int count_levels(DftPlan<T>* plan, int n, int order, int* tables_bytes, int* scratch_bytes)
 {
     auto tables = PlanMemory::counted(), scratch = PlanMemory::counted();
     build_levels<T>(*plan, n, nullptr, order, tables, scratch);
@@ -181,14 +181,14 @@ template <class T> int count_levels(DftCtx<T>* plan, int n, int order, int* tabl
     return primitive_ok;
 }
 template <class T>
-void place_levels(DftCtx<T>* plan, int n, const Cx<T>* base, int order, char** tables_at, char** scratch_at)
+void place_levels(DftPlan<T>* plan, int n, const Cx<T>* base, int order, char** tables_at, char** scratch_at)
 {
     auto tables = PlanMemory::placed(*tables_at), scratch = PlanMemory::placed(*scratch_at);
     build_levels(*plan, n, base, order, tables, scratch);
     *tables_at = tables.end();
     *scratch_at = scratch.end();
 }
-template <class T> int allocate_levels(DftCtx<T>* plan, int n, const Cx<T>* base, int order)
+template <class T> int allocate_levels(DftPlan<T>* plan, int n, const Cx<T>* base, int order)
 {
     auto tables = PlanMemory::allocated(), scratch = PlanMemory::allocated();
     return build_levels(*plan, n, base, order, tables, scratch);

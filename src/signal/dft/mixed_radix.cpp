@@ -33,7 +33,7 @@ template <class T> struct Separate {
 template <class T, int sign> class MixedRadix {
 public:
     // `work` has what the plan's buffer holds beside the numbers.
-    MixedRadix(const DftCtx<T>& plan, Cx<T>* work) : plan(plan), scratch((T*)work) {}
+    MixedRadix(const DftPlan<T>& plan, Cx<T>* work) : plan(plan), scratch((T*)work) {}
 
     // The spectra that the pass of level 0 joins.
     template <class Input> void run(Input src, Cx<T>* out)
@@ -48,7 +48,7 @@ public:
     }
 
 private:
-    const DftCtx<T>& plan;
+    const DftPlan<T>& plan;
     T* scratch;  // for the passes of large factors
 
     // Branches of level 0 that go through the other levels side by side. Their inputs alternate in memory: copied
@@ -122,7 +122,7 @@ private:
 
 } // namespace
 
-template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work)
+template <class T, int sign> void mixed_radix(const DftPlan<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work)
 {
     const auto& [fact, length, stride, run, direct, twiddles] = plan.levels[0];
     const int n = fact * length;
@@ -139,7 +139,7 @@ template <class T, int sign> void mixed_radix(const DftCtx<T>& plan, const Cx<T>
 }
 
 template <class T, int sign>
-void mixed_radix_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work)
+void mixed_radix_split(const DftPlan<T>& plan, const T* re, const T* im, T* dst_re, T* dst_im, Cx<T>* work)
 {
     const auto& [fact, length, stride, run, direct, twiddles] = plan.levels[0];
     if (has_replaced_passes(plan)) return (void)transform_joined<T, sign>(plan, re, im, dst_re, dst_im, work);
@@ -150,10 +150,10 @@ void mixed_radix_split(const DftCtx<T>& plan, const T* re, const T* im, T* dst_r
     dft_kernel<AnyClosingPass<T>>(sign)(work, dst_re, dst_im, fact, length, direct, twiddles, (T*)scratch);
 }
 
-#define DRIVERS(s, T, Direction, sign)                                                                      \
-    template void signal::mixed_radix<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*);             \
-    template void signal::mixed_radix_split<T, sign>(const DftCtx<T>&, const T*, const T*, T*, T*, Cx<T>*); \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft##Direction##_PrimeFact_##s##fc, mixed_radix<T, sign>)                \
+#define DRIVERS(s, T, Direction, sign)                                                                       \
+    template void signal::mixed_radix<T, sign>(const DftPlan<T>&, const Cx<T>*, Cx<T>*, Cx<T>*);             \
+    template void signal::mixed_radix_split<T, sign>(const DftPlan<T>&, const T*, const T*, T*, T*, Cx<T>*); \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft##Direction##_PrimeFact_##s##fc, mixed_radix<T, sign>)                 \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownscrDft##Direction##_PrimeFact_##s##f, mixed_radix_split<T, sign>)
 DRIVERS(64, double, Fwd, forward)
 DRIVERS(64, double, Inv, inverse)

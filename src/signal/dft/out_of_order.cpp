@@ -75,7 +75,7 @@ void level_pass_of_any(const Cx<T>* src, Cx<T>* dst, int fact, int m, int block,
 }
 
 template <class T, int sign> struct OutOfOrder {
-    const DftCtx<T>& plan;
+    const DftPlan<T>& plan;
     const Cx<T>* const src;  // what level 0 of the inverse reads
     Cx<T>* const dst;
     T* const scratch;
@@ -132,7 +132,7 @@ template <class T, int sign> struct OutOfOrder {
 
 } // namespace
 
-template <class T, int sign> void out_of_order(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work)
+template <class T, int sign> void out_of_order(const DftPlan<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work)
 {
     const OutOfOrder<T, sign> passes{plan, src, dst, (T*)work};
     if (sign == forward) passes.outer_pass(src);
@@ -144,22 +144,22 @@ template <class T, int sign> void out_of_order(const DftCtx<T>& plan, const Cx<T
     ZQR_EXPORT_AS(zqr_dft_r7v_ownscDftOutOrd##Direction##_Prime##length##_##s, first_pass<T, length, sign>)
 #define LEVEL(T, fact, Direction, sign, s) \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownscDftOutOrd##Direction##_Fact##fact##_##s, level_pass<T, fact, sign>)
-#define OUT_OF_ORDER(T, Direction, sign, s)                                                      \
-    template void signal::out_of_order<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*); \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft##Direction##_OutOrd_##s, out_of_order<T, sign>)           \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDftOutOrd##Direction##_Prime_##s, first_pass_of_any<T, sign>) \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDftOutOrd##Direction##_Fact_##s, level_pass_of_any<T, sign>)  \
-    FIRST(T, 3, Direction, sign, s)                                                              \
-    FIRST(T, 5, Direction, sign, s)                                                              \
-    FIRST(T, 7, Direction, sign, s)                                                              \
-    FIRST(T, 11, Direction, sign, s)                                                             \
-    FIRST(T, 13, Direction, sign, s)                                                             \
-    LEVEL(T, 2, Direction, sign, s)                                                              \
-    LEVEL(T, 3, Direction, sign, s)                                                              \
-    LEVEL(T, 4, Direction, sign, s)                                                              \
-    LEVEL(T, 5, Direction, sign, s)                                                              \
-    LEVEL(T, 7, Direction, sign, s)                                                              \
-    LEVEL(T, 11, Direction, sign, s)                                                             \
+#define OUT_OF_ORDER(T, Direction, sign, s)                                                       \
+    template void signal::out_of_order<T, sign>(const DftPlan<T>&, const Cx<T>*, Cx<T>*, Cx<T>*); \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDft##Direction##_OutOrd_##s, out_of_order<T, sign>)            \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDftOutOrd##Direction##_Prime_##s, first_pass_of_any<T, sign>)  \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownscDftOutOrd##Direction##_Fact_##s, level_pass_of_any<T, sign>)   \
+    FIRST(T, 3, Direction, sign, s)                                                               \
+    FIRST(T, 5, Direction, sign, s)                                                               \
+    FIRST(T, 7, Direction, sign, s)                                                               \
+    FIRST(T, 11, Direction, sign, s)                                                              \
+    FIRST(T, 13, Direction, sign, s)                                                              \
+    LEVEL(T, 2, Direction, sign, s)                                                               \
+    LEVEL(T, 3, Direction, sign, s)                                                               \
+    LEVEL(T, 4, Direction, sign, s)                                                               \
+    LEVEL(T, 5, Direction, sign, s)                                                               \
+    LEVEL(T, 7, Direction, sign, s)                                                               \
+    LEVEL(T, 11, Direction, sign, s)                                                              \
     LEVEL(T, 13, Direction, sign, s)
 OUT_OF_ORDER(double, Fwd, forward, 64fc)
 OUT_OF_ORDER(double, Inv, inverse, 64fc)

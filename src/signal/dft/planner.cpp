@@ -14,7 +14,7 @@ namespace {
 constexpr bool power_of_two(int n) { return (n & (n - 1)) == 0; }
 
 // Scaling is asked for as 1: forward by 1/n, 2: inverse by 1/n, 4: both by 1/sqrt(n), 8: not at all.
-template <class T> bool set_scale(DftCtx<T>& plan, int flag)
+template <class T> bool set_scale(DftPlan<T>& plan, int flag)
 {
     if (flag != 1 && flag != 2 && flag != 4 && flag != 8) return false;
     plan.scales_forward = flag == 1 || flag == 4;
@@ -26,7 +26,7 @@ template <class T> bool set_scale(DftCtx<T>& plan, int flag)
 
 // Splits n into fours, at most one other even factor, then odd primes. 2 and 3 alone make a 6.
 // False for lengths with a large prime factor, and for primes.
-template <class T> bool factorise(DftCtx<T>& plan, int n)
+template <class T> bool factorise(DftPlan<T>& plan, int n)
 {
     constexpr int wide = sizeof(T) == 8 ? 2 : 4;
     const int largest_last = n % wide == 0 && !plan.is_out_of_order ? 150 : DftLimits<T>::direct;
@@ -54,7 +54,7 @@ template <class T> bool factorise(DftCtx<T>& plan, int n)
     return true;
 }
 
-template <FftKind kind, class T> int build_fft(DftCtx<T>& plan, int flag, PlanMemory& tables, PlanMemory& scratch)
+template <FftKind kind, class T> int build_fft(DftPlan<T>& plan, int flag, PlanMemory& tables, PlanMemory& scratch)
 {
     const int order = __builtin_ctz(plan.length);
     int spec_size, init_size;
@@ -110,7 +110,7 @@ struct Choice {
     int factor = 0;  // of the second of two stages
 };
 
-template <class T> Choice choose(DftCtx<T>& plan, DftKind kind, int n, bool for_caller)
+template <class T> Choice choose(DftPlan<T>& plan, DftKind kind, int n, bool for_caller)
 {
     const bool has_passes = factorise(plan, n), has_butterflies = beside_butterflies(n) == 1;
     const Method first = has_passes ? plan.is_out_of_order ? Method::out_of_order : Method::mixed_radix
@@ -138,7 +138,7 @@ template <class T> Choice choose(DftCtx<T>& plan, DftKind kind, int n, bool for_
 }
 
 template <class T>
-int build_method(DftCtx<T>& plan, Choice choice, int n, Cx<T>*& base, int order, PlanMemory& tables,
+int build_method(DftPlan<T>& plan, Choice choice, int n, Cx<T>*& base, int order, PlanMemory& tables,
     PlanMemory& scratch)
 {
     const auto [method, first, f] = choice;
@@ -183,7 +183,7 @@ int build_method(DftCtx<T>& plan, Choice choice, int n, Cx<T>*& base, int order,
 } // namespace
 
 template <class T>
-int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanMemory& tables, PlanMemory& scratch)
+int build_plan(DftPlan<T>& plan, DftKind kind, int len, int flag, int hint, PlanMemory& tables, PlanMemory& scratch)
 {
     using Limits = DftLimits<T>;
     plan.id = kind_id<T>(kind);
@@ -233,7 +233,7 @@ int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanM
 }
 
 template <class T>
-int build_inner_plan(DftCtx<T>& plan, DftCtx<T>& inner, int length, PlanMemory& tables, PlanMemory& scratch,
+int build_inner_plan(DftPlan<T>& plan, DftPlan<T>& inner, int length, PlanMemory& tables, PlanMemory& scratch,
     DftKind kind)
 {
     if (!tables.take(plan.inner, sizeof plan)) return no_memory;
@@ -243,14 +243,14 @@ int build_inner_plan(DftCtx<T>& plan, DftCtx<T>& inner, int length, PlanMemory& 
     return status;
 }
 
-template int build_plan(DftCtx<float>&, DftKind, int, int, int, PlanMemory&, PlanMemory&);
-template int build_plan(DftCtx<double>&, DftKind, int, int, int, PlanMemory&, PlanMemory&);
-template int build_inner_plan(DftCtx<float>&, DftCtx<float>&, int, PlanMemory&, PlanMemory&, DftKind);
-template int build_inner_plan(DftCtx<double>&, DftCtx<double>&, int, PlanMemory&, PlanMemory&, DftKind);
+template int build_plan(DftPlan<float>&, DftKind, int, int, int, PlanMemory&, PlanMemory&);
+template int build_plan(DftPlan<double>&, DftKind, int, int, int, PlanMemory&, PlanMemory&);
+template int build_inner_plan(DftPlan<float>&, DftPlan<float>&, int, PlanMemory&, PlanMemory&, DftKind);
+template int build_inner_plan(DftPlan<double>&, DftPlan<double>&, int, PlanMemory&, PlanMemory&, DftKind);
 
 namespace {
 
-template <class T> void release(DftCtx<T>* plan)
+template <class T> void release(DftPlan<T>* plan)
 {
     if (!plan) return;
     for (void* table : {(void*)plan->direct, (void*)plan->recombination, (void*)plan->inverse_recombination,
@@ -267,12 +267,12 @@ template <class T> void release(DftCtx<T>* plan)
     zqr_serv_deallocate(plan);
 }
 
-template <class T, DftKind kind> int init_alloc(DftCtx<T>** spec, int len, int flag, int hint)
+template <class T, DftKind kind> int init_alloc(DftPlan<T>** spec, int len, int flag, int hint)
 {
     if (!spec) return null_pointer;
     if (len < 1) return bad_length;
     auto tables = PlanMemory::allocated(), scratch = PlanMemory::allocated();
-    DftCtx<T>* plan;
+    DftPlan<T>* plan;
     if (!tables.take(plan, sizeof *plan)) return no_memory;
     *plan = {};
     const int status = build_plan(*plan, kind, len, flag, hint, tables, scratch);
@@ -286,7 +286,7 @@ template <class T, DftKind kind> int init(int len, int flag, int hint, void* spe
     if (!spec_memory) return null_pointer;
     if (len < 1) return bad_length;
     auto tables = PlanMemory::placed(spec_memory), scratch = PlanMemory::placed(init_memory);
-    DftCtx<T>* plan;
+    DftPlan<T>* plan;
     tables.take(plan, sizeof *plan);
     *plan = {};
     return build_plan(*plan, kind, len, flag, hint, tables, scratch);
@@ -299,13 +299,13 @@ int get_size(int len, int flag, int hint, int* spec_size, int* init_size, int* b
     if (!spec_size || !init_size || !buffer_size) return null_pointer;
     if (len < 1) return bad_length;
     auto tables = PlanMemory::counted(), scratch = PlanMemory::counted();
-    DftCtx<T> plan{}, *counted;
+    DftPlan<T> plan{}, *counted;
     tables.take(counted, sizeof plan);
     if (const int status = build_plan(plan, kind, len, flag, hint, tables, scratch)) return status;
     const auto with_slack = [](int& size, int64_t bytes) { return set_buffer(size, bytes ? up64(bytes) + 64 : 0); };
     // The buffer may serve a plan that was allocated.
     auto unread = PlanMemory::counted_for_allocation(), unread_scratch = PlanMemory::counted_for_allocation();
-    DftCtx<T> allocated{};
+    DftPlan<T> allocated{};
     if (const int status = build_plan(allocated, kind, len, flag, hint, unread, unread_scratch)) return status;
     plan.work_size = std::max(plan.work_size, allocated.work_size);
     int status = with_slack(*spec_size, tables.bytes());
@@ -314,7 +314,7 @@ int get_size(int len, int flag, int hint, int* spec_size, int* init_size, int* b
     return status;
 }
 
-template <class T, DftKind kind> int get_buffer_size(const DftCtx<T>* spec, int* size)
+template <class T, DftKind kind> int get_buffer_size(const DftPlan<T>* spec, int* size)
 {
     const auto plan = handle<T, kind>(spec);
     if (!plan || !size) return null_pointer;
@@ -323,7 +323,7 @@ template <class T, DftKind kind> int get_buffer_size(const DftCtx<T>* spec, int*
     return primitive_ok;
 }
 
-template <class T, DftKind kind> int free_plan(DftCtx<T>* plan)
+template <class T, DftKind kind> int free_plan(DftPlan<T>* plan)
 {
     if (!plan) return null_pointer;
     if (plan->id != kind_id<T>(kind)) return wrong_kind;

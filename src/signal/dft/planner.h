@@ -54,31 +54,31 @@ private:
 // Builds a plan in a zeroed record. After a failure it holds what was allocated until then.
 // `scratch` is for tables that only planning reads.
 template <class T>
-int build_plan(DftCtx<T>& plan, DftKind kind, int len, int flag, int hint, PlanMemory& tables, PlanMemory& scratch);
+int build_plan(DftPlan<T>& plan, DftKind kind, int len, int flag, int hint, PlanMemory& tables, PlanMemory& scratch);
 
 // The mixed-radix part of a plan whose factors are known. `base` holds `order` roots of unity, a multiple of n.
 template <class T>
-int build_levels(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);
+int build_levels(DftPlan<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);
 
 // The part of a plan for n = f m numbers in two stages, or for as many reals if n is odd.
 template <class T>
-int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, int order, PlanMemory& tables,
+int build_two_stages(DftPlan<T>& plan, int f, int m, const Cx<T>* base, int order, PlanMemory& tables,
     PlanMemory& scratch);
 template <class T>
-int build_real_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, PlanMemory& tables, PlanMemory& scratch);
+int build_real_two_stages(DftPlan<T>& plan, int f, int m, const Cx<T>* base, PlanMemory& tables, PlanMemory& scratch);
 
 // The parts that compute a transform of length n as a convolution: of a prime one less, or of a longer one.
 template <class T>
-int build_rader(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);
+int build_rader(DftPlan<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);
 template <class T>
-int build_real_rader(DftCtx<T>& plan, int p, int length, const Cx<T>* base, PlanMemory& tables, PlanMemory& scratch);
+int build_real_rader(DftPlan<T>& plan, int p, int length, const Cx<T>* base, PlanMemory& tables, PlanMemory& scratch);
 int convolution_length(int n, bool for_caller);
 template <class T>
-int build_bluestein(DftCtx<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);
+int build_bluestein(DftPlan<T>& plan, int n, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch);
 
 // The plan for what these do in between. `inner` is a copy of it, also where nothing is kept.
 template <class T>
-int build_inner_plan(DftCtx<T>& plan, DftCtx<T>& inner, int length, PlanMemory& tables, PlanMemory& scratch,
+int build_inner_plan(DftPlan<T>& plan, DftPlan<T>& inner, int length, PlanMemory& tables, PlanMemory& scratch,
     DftKind kind = DftKind::interleaved);
 
 // Work areas are counted in 32 bits; a larger one cannot be had.

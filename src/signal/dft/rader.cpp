@@ -9,13 +9,13 @@
 namespace zqr::signal {
 
 template <class T>
-int build_rader(DftCtx<T>& plan, int p, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch)
+int build_rader(DftPlan<T>& plan, int p, const Cx<T>* base, int order, PlanMemory& tables, PlanMemory& scratch)
 {
     const int n = p - 1;
     const int64_t element = sizeof(Cx<T>);
     if (!tables.take(plan.starts, 2 * n * int64_t(sizeof(int))) || !tables.take(plan.filter, n * element))
         return no_memory;
-    DftCtx<T> inner;
+    DftPlan<T> inner;
     int status = build_inner_plan(plan, inner, n, tables, scratch);
     if (!status) status = set_buffer(plan.work_size, element * n + inner.work_size + 128);
     if (status) return status;
@@ -39,7 +39,7 @@ int build_rader(DftCtx<T>& plan, int p, const Cx<T>* base, int order, PlanMemory
 }
 
 template <class T, int sign>
-void rader(const DftCtx<T>& plan, const Cx<T>* src, int step, Cx<T>* dst, int p, Cx<T>* buffer)
+void rader(const DftPlan<T>& plan, const Cx<T>* src, int step, Cx<T>* dst, int p, Cx<T>* buffer)
 {
     Cx<T>* const work = aligned(buffer);  // as it is, but the compiler learns it here
     const int n = p - 1;
@@ -57,10 +57,10 @@ void rader(const DftCtx<T>& plan, const Cx<T>* src, int step, Cx<T>* dst, int p,
     for (int s = 0; s < n; s++) store1(dst + place[n - s], first + load1(work + s));
 }
 
-#define RADER(T)                                                                               \
-    template int build_rader(DftCtx<T>&, int, const Cx<T>*, int, PlanMemory&, PlanMemory&);    \
-    template void rader<T, forward>(const DftCtx<T>&, const Cx<T>*, int, Cx<T>*, int, Cx<T>*); \
-    template void rader<T, inverse>(const DftCtx<T>&, const Cx<T>*, int, Cx<T>*, int, Cx<T>*);
+#define RADER(T)                                                                                \
+    template int build_rader(DftPlan<T>&, int, const Cx<T>*, int, PlanMemory&, PlanMemory&);    \
+    template void rader<T, forward>(const DftPlan<T>&, const Cx<T>*, int, Cx<T>*, int, Cx<T>*); \
+    template void rader<T, inverse>(const DftPlan<T>&, const Cx<T>*, int, Cx<T>*, int, Cx<T>*);
 RADER(float)
 RADER(double)
 

@@ -12,7 +12,7 @@ namespace {
 // For primes: half of the work is for nothing, but that is still up to three times as fast as the methods for reals.
 // Goes through as many complex numbers x.
 template <class T, int sign>
-void transform_as_complex(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* x, Cx<T>* work)
+void transform_as_complex(const DftPlan<T>& plan, const T* src, T* dst, Cx<T>* x, Cx<T>* work)
 {
     const int n = plan.length, pairs = n / 2;
     // Whole numbers are stored: the codelet would wait for parts.
@@ -29,7 +29,7 @@ void transform_as_complex(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* x,
     else for (int i = 1; i < n; i++) dst[i] = x[i].re;
 }
 
-template <class T, int sign> int transform_odd(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
+template <class T, int sign> int transform_odd(const DftPlan<T>& plan, const T* src, T* dst, Cx<T>* work)
 {
     switch (plan.method) {
     case Method::codelet: {
@@ -50,14 +50,14 @@ template <class T, int sign> int transform_odd(const DftCtx<T>& plan, const T* s
 }
 
 // As callers outside know it.
-template <class T, int sign> void transform_factored(const DftCtx<T>& plan, const T* src, T* dst, T* work)
+template <class T, int sign> void transform_factored(const DftPlan<T>& plan, const T* src, T* dst, T* work)
 {
     if (has_replaced_passes(plan)) transform_odd<T, sign>(plan, src, dst, (Cx<T>*)work);
     else mixed_radix_real<T, sign>(plan, src, dst, work);
 }
 
 // An even number of real values is half as many complex ones, whose spectrum is recombined.
-template <class T, int sign> int transform_even(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
+template <class T, int sign> int transform_even(const DftPlan<T>& plan, const T* src, T* dst, Cx<T>* work)
 {
     const int n = plan.length / 2;
     const auto y = (Cx<T>*)dst;
@@ -71,7 +71,7 @@ template <class T, int sign> int transform_even(const DftCtx<T>& plan, const T* 
     return status;
 }
 
-template <class T, int sign, Order order> int transform_real(const T* src, T* dst, const DftCtx<T>* plan, void* buffer)
+template <class T, int sign, Order order> int transform_real(const T* src, T* dst, const DftPlan<T>* plan, void* buffer)
 {
     if (const int status = open_plan<T, DftKind::real>(plan, src, dst)) return status;
     if (plan->method == Method::fft) return fft_real<sign, order>(src, dst, plan->fft, buffer);
@@ -108,24 +108,24 @@ template <class T, int sign, Order order> int transform_real(const T* src, T* ds
 
 } // namespace
 
-template <class T, int sign> int transform_reals(const DftCtx<T>& plan, const T* src, T* dst, void* work)
+template <class T, int sign> int transform_reals(const DftPlan<T>& plan, const T* src, T* dst, void* work)
 {
     return transform_real<T, sign, Order::perm>(src, dst, &plan, work);
 }
 
 // Callers outside know the methods for odd lengths by name, also for lengths that have a faster one now.
-#define REAL(s, T)                                                                                          \
-    template int signal::transform_reals<T, forward>(const DftCtx<T>&, const T*, T*, void*);                \
-    template int signal::transform_reals<T, inverse>(const DftCtx<T>&, const T*, T*, void*);                \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftFwd_Conv_##s, transform_odd<T, forward>)                              \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftInv_Conv_##s, transform_odd<T, inverse>)                              \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftFwd_PrimeFact_##s, transform_factored<T, forward>)                    \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftInv_PrimeFact_##s, transform_factored<T, inverse>)                    \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTFwd_RToPerm_##s, transform_real<T, forward, Order::perm>)              \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTFwd_RToPack_##s, transform_real<T, forward, Order::pack>)              \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTFwd_RToCCS_##s, transform_real<T, forward, Order::ccs>)                \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTInv_PermToR_##s, transform_real<T, inverse, Order::perm>)              \
-    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTInv_PackToR_##s, transform_real<T, inverse, Order::pack>)              \
+#define REAL(s, T)                                                                             \
+    template int signal::transform_reals<T, forward>(const DftPlan<T>&, const T*, T*, void*);  \
+    template int signal::transform_reals<T, inverse>(const DftPlan<T>&, const T*, T*, void*);  \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftFwd_Conv_##s, transform_odd<T, forward>)                 \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftInv_Conv_##s, transform_odd<T, inverse>)                 \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftFwd_PrimeFact_##s, transform_factored<T, forward>)       \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDftInv_PrimeFact_##s, transform_factored<T, inverse>)       \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTFwd_RToPerm_##s, transform_real<T, forward, Order::perm>) \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTFwd_RToPack_##s, transform_real<T, forward, Order::pack>) \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTFwd_RToCCS_##s, transform_real<T, forward, Order::ccs>)   \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTInv_PermToR_##s, transform_real<T, inverse, Order::perm>) \
+    ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTInv_PackToR_##s, transform_real<T, inverse, Order::pack>) \
     ZQR_EXPORT_AS(zqr_dft_r7v_rvosDFTInv_CCSToR_##s, transform_real<T, inverse, Order::ccs>)
 REAL(64f, double)
 REAL(32f, float)

@@ -11,13 +11,13 @@
 namespace zqr::signal {
 
 template <class T>
-int build_real_rader(DftCtx<T>& plan, int p, int length, const Cx<T>* base, PlanMemory& tables, PlanMemory& scratch)
+int build_real_rader(DftPlan<T>& plan, int p, int length, const Cx<T>* base, PlanMemory& tables, PlanMemory& scratch)
 {
     const int n = p - 1;
     plan.convolution_length = length;
     const int64_t bytes = length * int64_t(sizeof(T));
     if (!tables.take(plan.starts, 2 * n * int64_t(sizeof(int))) || !tables.take(plan.filter, bytes)) return no_memory;
-    DftCtx<T> inner;
+    DftPlan<T> inner;
     int status = build_inner_plan(plan, inner, length, tables, scratch, DftKind::real);
     if (!status) status = set_buffer(plan.work_size, bytes + inner.work_size + 128);
     if (status) return status;
@@ -42,7 +42,7 @@ int build_real_rader(DftCtx<T>& plan, int p, int length, const Cx<T>* base, Plan
 namespace {
 
 // Gives the sum of all numbers as well.
-template <class T> int convolve(const DftCtx<T>& plan, int n, T* x, T& sum)
+template <class T> int convolve(const DftPlan<T>& plan, int n, T* x, T& sum)
 {
     const int length = plan.convolution_length;
     void* const work = aligned(x + length);
@@ -59,7 +59,7 @@ template <class T> int convolve(const DftCtx<T>& plan, int n, T* x, T& sum)
 } // namespace
 
 // With h = (p - 1) / 2, numbers q and q + h of the convolution belong to k and -k.
-template <class T, int sign> int real_rader(const DftCtx<T>& plan, const T* src, T* dst, T* x)
+template <class T, int sign> int real_rader(const DftPlan<T>& plan, const T* src, T* dst, T* x)
 {
     const int p = plan.length, n = p - 1, h = n / 2;
     const int* const power = plan.starts;
@@ -89,10 +89,10 @@ template <class T, int sign> int real_rader(const DftCtx<T>& plan, const T* src,
     return primitive_ok;
 }
 
-#define REAL_RADER(T)                                                                                 \
-    template int build_real_rader(DftCtx<T>&, int, int, const Cx<T>*, PlanMemory&, PlanMemory&);      \
-    template int real_rader<T, forward>(const DftCtx<T>&, const T*, T*, T*);                          \
-    template int real_rader<T, inverse>(const DftCtx<T>&, const T*, T*, T*);
+#define REAL_RADER(T)                                                                             \
+    template int build_real_rader(DftPlan<T>&, int, int, const Cx<T>*, PlanMemory&, PlanMemory&); \
+    template int real_rader<T, forward>(const DftPlan<T>&, const T*, T*, T*);                     \
+    template int real_rader<T, inverse>(const DftPlan<T>&, const T*, T*, T*);
 REAL_RADER(float)
 REAL_RADER(double)
 

@@ -231,7 +231,7 @@ void level_pass_of_any(const T* src, T* dst, int fact, int m, const T* direct, c
 // ---- Driver
 
 template <class T, int sign> struct RealMixedRadix {
-    const DftCtx<T>& plan;
+    const DftPlan<T>& plan;
     T* const scratch;  // for the passes of large factors
 
     void first(const T* src, T* dst) const
@@ -297,7 +297,7 @@ template <class T, int sign> struct RealMixedRadix {
 
 } // namespace
 
-template <class T, int sign> void mixed_radix_real(const DftCtx<T>& plan, const T* src, T* dst, T* work)
+template <class T, int sign> void mixed_radix_real(const DftPlan<T>& plan, const T* src, T* dst, T* work)
 {
     const int n = plan.levels[0].factor * plan.levels[0].columns;
     RealMixedRadix<T, sign>{plan, work + 2 * n}.run(0, src, dst, work);
@@ -306,14 +306,14 @@ template <class T, int sign> void mixed_radix_real(const DftCtx<T>& plan, const 
 #define PASSES(T, P, Direction, sign, s)                                                          \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDft##Direction##_Prime##P##_##s, first_pass<T, P, sign>)       \
     ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDft##Direction##_Fact##P##_##s, level_pass<T, P, sign>)
-#define REAL(T, Direction, sign, s)                                                           \
-    template void signal::mixed_radix_real<T, sign>(const DftCtx<T>&, const T*, T*, T*);      \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDft##Direction##_Prime_##s, first_pass_of_any<T, sign>)    \
-    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDft##Direction##_Fact_##s, level_pass_of_any<T, sign>)     \
-    PASSES(T, 3, Direction, sign, s)                                                          \
-    PASSES(T, 5, Direction, sign, s)                                                          \
-    PASSES(T, 7, Direction, sign, s)                                                          \
-    PASSES(T, 11, Direction, sign, s)                                                         \
+#define REAL(T, Direction, sign, s)                                                        \
+    template void signal::mixed_radix_real<T, sign>(const DftPlan<T>&, const T*, T*, T*);  \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDft##Direction##_Prime_##s, first_pass_of_any<T, sign>) \
+    ZQR_EXPORT_AS(zqr_dft_r7v_ownsrDft##Direction##_Fact_##s, level_pass_of_any<T, sign>)  \
+    PASSES(T, 3, Direction, sign, s)                                                       \
+    PASSES(T, 5, Direction, sign, s)                                                       \
+    PASSES(T, 7, Direction, sign, s)                                                       \
+    PASSES(T, 11, Direction, sign, s)                                                      \
     PASSES(T, 13, Direction, sign, s)
 REAL(double, Fwd, forward, 64f)
 REAL(double, Inv, inverse, 64f)

@@ -101,7 +101,7 @@ private:
 
 } // namespace
 
-template <class T> int build_real_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, PlanMemory& tables,
+template <class T> int build_real_two_stages(DftPlan<T>& plan, int f, int m, const Cx<T>* base, PlanMemory& tables,
     PlanMemory& scratch)
 {
     plan.levels[0] = {f, m, 1, 1, nullptr, nullptr};
@@ -114,7 +114,7 @@ template <class T> int build_real_two_stages(DftCtx<T>& plan, int f, int m, cons
     return build_lines(plan, m, element * (stages.lines_size() + stages.spectra_size()), tables, scratch);
 }
 
-template <class T, int sign> void real_two_stages(const DftCtx<T>& plan, const T* src, T* dst, Cx<T>* work)
+template <class T, int sign> void real_two_stages(const DftPlan<T>& plan, const T* src, T* dst, Cx<T>* work)
 {
     const auto& [f, m, stride, run, direct, factors] = plan.levels[0];
     const RealStages<T> stages{f, m};
@@ -144,10 +144,10 @@ template <class T, int sign> void real_two_stages(const DftCtx<T>& plan, const T
     }
 }
 
-#define REAL_TWO_STAGES(T)                                                                            \
-    template int build_real_two_stages(DftCtx<T>&, int, int, const Cx<T>*, PlanMemory&, PlanMemory&); \
-    template void real_two_stages<T, forward>(const DftCtx<T>&, const T*, T*, Cx<T>*);                \
-    template void real_two_stages<T, inverse>(const DftCtx<T>&, const T*, T*, Cx<T>*);
+#define REAL_TWO_STAGES(T)                                                                             \
+    template int build_real_two_stages(DftPlan<T>&, int, int, const Cx<T>*, PlanMemory&, PlanMemory&); \
+    template void real_two_stages<T, forward>(const DftPlan<T>&, const T*, T*, Cx<T>*);                \
+    template void real_two_stages<T, inverse>(const DftPlan<T>&, const T*, T*, Cx<T>*);
 REAL_TWO_STAGES(float)
 REAL_TWO_STAGES(double)
 

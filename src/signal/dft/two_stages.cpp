@@ -30,7 +30,7 @@ template <class T> void fill_for_codelet(Cx<T>* out, int f, int m, const Cx<T>* 
 } // namespace
 
 template <class T>
-int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, int order, PlanMemory& tables,
+int build_two_stages(DftPlan<T>& plan, int f, int m, const Cx<T>* base, int order, PlanMemory& tables,
     PlanMemory& scratch)
 {
     plan.levels[0] = {f, m, 1, 1, nullptr, nullptr};
@@ -48,19 +48,19 @@ int build_two_stages(DftCtx<T>& plan, int f, int m, const Cx<T>* base, int order
 }
 
 template <class T>
-int build_lines(DftCtx<T>& plan, int m, int64_t own_work, PlanMemory& tables, PlanMemory& scratch)
+int build_lines(DftPlan<T>& plan, int m, int64_t own_work, PlanMemory& tables, PlanMemory& scratch)
 {
     if (m <= longest_codelet) return set_buffer(plan.work_size, own_work + 128);
-    DftCtx<T> inner;
+    DftPlan<T> inner;
     const int status = build_inner_plan(plan, inner, m, tables, scratch);
     return status ? status : set_buffer(plan.work_size, own_work + inner.work_size + 192);
 }
 
 template <class T, int sign>
-void transform_long_lines(const DftCtx<T>& plan, Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, T factor,
+void transform_long_lines(const DftPlan<T>& plan, Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, T factor,
     Cx<T>* work)
 {
-    const DftCtx<T>& inner = *plan.inner;
+    const DftPlan<T>& inner = *plan.inner;
     const int m = plan.levels[0].columns;
     // Primes are read in an order of their own.
     const bool reads_any = inner.method == Method::rader && count * m < 1 << 16;
@@ -74,7 +74,7 @@ void transform_long_lines(const DftCtx<T>& plan, Strided<const Cx<T>> from, Stri
 }
 
 template <class T, int sign>
-void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work, T factor)
+void two_stages(const DftPlan<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work, T factor)
 {
     const auto& [f, m, stride, run, direct, twiddles] = plan.levels[0];
     constexpr bool backward = sign == inverse;
@@ -87,14 +87,14 @@ void two_stages(const DftCtx<T>& plan, const Cx<T>* src, Cx<T>* dst, Cx<T>* work
     codelet<T>(f)({work, m, 1}, {dst, m, 1}, m, backward, 1);
 }
 
-#define STAGES(T, sign)                                                                                 \
-    template void two_stages<T, sign>(const DftCtx<T>&, const Cx<T>*, Cx<T>*, Cx<T>*, T);               \
-    template void transform_long_lines<T, sign>(const DftCtx<T>&, Strided<const Cx<T>>, Strided<Cx<T>>, \
+#define STAGES(T, sign)                                                                                  \
+    template void two_stages<T, sign>(const DftPlan<T>&, const Cx<T>*, Cx<T>*, Cx<T>*, T);               \
+    template void transform_long_lines<T, sign>(const DftPlan<T>&, Strided<const Cx<T>>, Strided<Cx<T>>, \
         int, T, Cx<T>*);
-#define TWO_STAGES(T)                                                                                   \
-    template int build_two_stages(DftCtx<T>&, int, int, const Cx<T>*, int, PlanMemory&, PlanMemory&);   \
-    template int build_lines(DftCtx<T>&, int, int64_t, PlanMemory&, PlanMemory&);                       \
-    STAGES(T, forward)                                                                                  \
+#define TWO_STAGES(T)                                                                                  \
+    template int build_two_stages(DftPlan<T>&, int, int, const Cx<T>*, int, PlanMemory&, PlanMemory&); \
+    template int build_lines(DftPlan<T>&, int, int64_t, PlanMemory&, PlanMemory&);                     \
+    STAGES(T, forward)                                                                                 \
     STAGES(T, inverse)
 TWO_STAGES(float)
 TWO_STAGES(double)

@@ -14,17 +14,17 @@ template <class T> bool joins_at_once(int f, int n) { return f <= longest_joinin
 
 // Lines without a codelet get a plan of their own, the inner one. Its work memory lies behind that of the stages.
 template <class T>
-int build_lines(DftCtx<T>& plan, int m, int64_t own_work, PlanMemory& tables, PlanMemory& scratch);
+int build_lines(DftPlan<T>& plan, int m, int64_t own_work, PlanMemory& tables, PlanMemory& scratch);
 
 // From anywhere to contiguous lines.
 template <class T, int sign>
-void transform_long_lines(const DftCtx<T>& plan, Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, T factor,
+void transform_long_lines(const DftPlan<T>& plan, Strided<const Cx<T>> from, Strided<Cx<T>> to, int count, T factor,
     Cx<T>* work);
 
 // Long codelets for pairs of float lines and for single ones don't fit into the cache together, so an odd last line
 // goes with the one before it again.
 template <class T, int sign>
-ZQR_INLINE void transform_lines(const DftCtx<T>& plan, Strided<const Cx<T>> from, Strided<Cx<T>> to, int count,
+ZQR_INLINE void transform_lines(const DftPlan<T>& plan, Strided<const Cx<T>> from, Strided<Cx<T>> to, int count,
     T factor, Cx<T>* work)
 {
     if (plan.inner) return transform_long_lines<T, sign>(plan, from, to, count, factor, work);
