@@ -37,8 +37,8 @@ template <class T> bool stays_cached(const Lines<T>& line)
 // in the cache.
 inline uint64_t line_pitch(uint64_t bytes) { return (bytes + 127) / 128 * 128 + 64; }
 
-// Runs a dimension's kernel on lines of n numbers. Kernels want contiguous lines, but the codelet behind one takes any,
-// as many at once as fill a register.
+// Runs a dimension's kernel on lines of n numbers. Kernels want contiguous lines. A short one has a codelet behind it
+// that takes many, as many at once as fill a register, and complex ones wherever they lie.
 template <class In, class Out> class LineKernel {
     using T = Real<Out>;
     static constexpr bool complex = is_complex<In> && is_complex<Out>;
@@ -127,18 +127,22 @@ public:
     // Transforms lines first ... first + count - 1.
     ZQR_INLINE int operator()(const Lines<const In>& from, const Lines<Out>& to, int first, int count) const
     {
+        int done = 0, status = 0;
         if (code) {
+            done = count;
             if constexpr (complex)
                 code({from[first], from.stride, from.dist}, {to[first], to.stride, to.dist}, count, backward, scale);
             else {
-                constexpr int in = sizeof(In) / sizeof(T), out = sizeof(Out) / sizeof(T);
-                code((const T*)from[first], in * from.dist, (T*)to[first], out * to.dist, count, scale);
-                for (int v = first; v < first + count && backward; v++) settle_rest<T>(record, from[v], to[v]);
+                // Kernels of even lengths are quicker with the few lines that would leave a register half empty.
+                constexpr int lanes = 16 / sizeof(T), in = sizeof(In) / sizeof(T), out = sizeof(Out) / sizeof(T);
+                if (!record->kernel_kind && count % lanes <= lanes / 2) done -= count % lanes;
+                code((const T*)from[first], in * from.dist, (T*)to[first], out * to.dist, done, scale);
+                if (backward && leaves_spectrum(record, from[first], to[first]))
+                    settle_rest(record, (T*)to[first], out * to.dist, done);
             }
-            return 0;
         }
-        int status = 0;
-        for (int v = first; v < first + count && !status; v++) status = kernel((void*)from[v], to[v], record, work);
+        for (int v = first + done; v < first + count && !status; v++)
+            status = kernel((void*)from[v], to[v], record, work);
         return status;
     }
 };

@@ -52,14 +52,17 @@ template <class T> void clear_rest(const DftNode* d, const void* in, T* out)
     if (d->packed_format == DFTI_CCS_FORMAT && leaves_spectrum(d, in, out)) out[d->length] = 0;
 }
 
-// The same after any of the kernels: those of short powers of two scale both numbers instead.
-template <class T> void settle_rest(const DftNode* d, const void* in, void* out)
+// What they leave behind lines in CCS order: kernels of short powers of two scale both numbers, others clear the first.
+template <class T> void settle_rest(const DftNode* d, T* out, int dist, int count)
 {
     const int n = d->length;
-    if (n & (n - 1) || d->kernel_kind) return clear_rest(d, in, (T*)out);
-    auto& rest = *(Cx<T>*)((T*)out + n);
-    const T scale = commit_scale<T, true>(d);
-    if (is_ccs(d) && scale != 1 && leaves_spectrum(d, in, out)) rest = {rest.re * scale, rest.im * scale};
+    const bool scaled = !(n & (n - 1)) && !d->kernel_kind;
+    const T scale = scaled ? commit_scale<T, true>(d) : 0;
+    if (scaled ? scale == 1 : d->packed_format != DFTI_CCS_FORMAT) return;
+    for (T* rest = out + n; count; count--, rest += dist) {
+        if (scaled) rest[0] *= scale, rest[1] *= scale;
+        else rest[0] = 0;
+    }
 }
 
 } // namespace zqr::dft

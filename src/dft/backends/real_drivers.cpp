@@ -64,7 +64,7 @@ int pass(DftNode* node, int rank, const In* in, int in_length, const Side& from,
 
 template <class T> int copy_line(void* in, void* out, DftNode* d, void*)
 {
-    if (in != out) memcpy(out, in, (is_complex<T> ? half_length(d) : d->length) * sizeof(T));
+    if (in != out) memcpy(out, in, d->length * sizeof(T));
     return 0;
 }
 
@@ -145,11 +145,13 @@ int backward_arrays(DftNode* node, int rank, const Cx<T>* in, const Side& from, 
     const int at_once = all ? count : fitting < 8 ? 1 : std::min(fitting, count);
     const Scratch<Cx<T>> copy(uint64_t(dense.dist) * at_once);
     if (!copy) return DFTI_MEMORY_ERROR;
-    const DimensionKernel first = rank == 1 ? copy_line<Cx<T>> : nullptr;
     int status = 0;
     for (int t = 0; t < count && !status; t += at_once) {
         const int n = std::min(at_once, count - t);
-        status = pass(node, rank, in + t * from.dist, m, from, +copy, m, dense, n, first, complex_backward<T>, work);
+        if (rank == 1) gather_lines(m, n, +copy, m, in + t * from.dist, from.stride[0], from.dist);
+        else
+            status = pass(node, rank, in + t * from.dist, m, from, +copy, m, dense, n, nullptr, complex_backward<T>,
+                          work);
         if (!status) status = backward_lines(node, rank, +copy, dense, out + t * to.dist, to, n, work);
     }
     return status;
@@ -272,7 +274,9 @@ template <class T> int transform_real(DftNode* node, const T* in, Cx<T>* out, in
     const Side dense = Side::dense(node, rank, n);
     const Scratch<T> copy(uint64_t(dense.dist) * count);
     if (!copy) return DFTI_MEMORY_ERROR;
-    const int status = pass(node, rank, in, n, from, +copy, n, dense, count, copy_line<T>, no_kernels, nullptr);
+    int status = 0;
+    if (rank == 1) gather_lines(n, count, +copy, n, in, from.stride[0], from.dist);
+    else status = pass(node, rank, in, n, from, +copy, n, dense, count, copy_line<T>, no_kernels, nullptr);
     return status ? status : forward_arrays(node, rank, (const T*)copy, dense, out, to, count, work);
 }
 
