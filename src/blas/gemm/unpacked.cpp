@@ -243,6 +243,8 @@ template <class TA, class T> struct Product {
     template <int rows, int columns, bool b_plain> ZQR_INLINE void tile(int i, int j) const
     {
         const Conjugation<TA> conjugate_a(opa);
+        Vector<T> signs = {};
+        if constexpr (sizeof(TA) == 16) signs = all(opa == Op::adjoint ? T(0, -0.0) : T(-0.0, 0)).v;
         const Conjugation<T> conjugate_b(opb);
         const int lda = this->lda, ldb = this->ldb;
         const TA* a = this->a + i * lda;
@@ -257,7 +259,14 @@ template <class TA, class T> struct Product {
                 for (int r = 0; r < rows; r++) __builtin_prefetch(a + (rows + r) * lda + at.i);
             for (int x = 0; x < columns; x++) {
                 const Pack<T> bx = conjugate_b(b_plain ? at.load(b + x * ldb) : at.load(b + x, ldb));
-                for (int r = 0; r < rows; r++) {
+                if constexpr (sizeof(TA) == 16) {
+                    // Each part of A is loaded into both lanes: one exchange in B serves all rows.
+                    const Vector<T> turned = flip(exchange<2>(bx.v), signs);
+                    for (int r = 0; r < rows; r++) {
+                        const TA* ar = a + r * lda + at.i;
+                        sums[x * rows + r].v += gather(&ar->re, 0).v * bx.v + gather(&ar->im, 0).v * turned;
+                    }
+                } else for (int r = 0; r < rows; r++) {
                     Pack<T> ar = factors(at, a + r * lda);
                     if constexpr (is_complex<TA>) ar = conjugate_a(ar);
                     sums[x * rows + r] += times<TA>(ar, bx);
