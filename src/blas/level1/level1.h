@@ -48,6 +48,7 @@ template <class T, class Step> ZQR_INLINE void each(int n, const T* x, int incx,
 // The factor a, prepared for many products: by(x) is x * all(a). For complex numbers it is the sum of two.
 template <class T> struct By {
     Pack<T> a;
+    By() = default;
     ZQR_INLINE By(Pack<T> t) : a(t) {}
     ZQR_INLINE By(T t) : a(all(t)) {}
     ZQR_INLINE Pack<T> operator()(Pack<T> x) const { return {x.v * a.v}; }
@@ -55,6 +56,7 @@ template <class T> struct By {
 template <class T> struct By<Cx<T>> {
     using P = Pack<Cx<T>>;
     P a, b;
+    By() = default;
     ZQR_INLINE By(P t) : a{spread<0>(t.v)}, b{spread<1>(t.v) * all(Cx<T>(-1, 1)).v} {}
     // Not from all(t): its parts would be stored one by one and loaded as one, which has to wait for both.
     ZQR_INLINE By(Cx<T> t) : a{all(t.re).v}, b{all(t.im).v * all(Cx<T>(-1, 1)).v} {}

@@ -2,8 +2,8 @@
 // precision takes the same steps then.
 #pragma once
 
+#include "blas/level1/level1.h"
 #include "blas/level3/trsm.h"
-#include "common/simd.h"
 #include "trans/tiles.h"
 #include <type_traits>
 
@@ -183,6 +183,30 @@ template <bool left, class T, class Tile> void run_tiles(const TriangularSystem<
     if (rest == half) return run(i, number<vectors / 2>, number<half>, number<0>);
     memset(tile.x, 0, tile.order * sizeof *tile.x);
     rest > half ? run(i, number<vectors>, number<half>, rest - half) : run(i, number<vectors / 2>, number<0>, rest);
+}
+
+// Up to four unknowns on the left of A stay in registers. Calls step(x, f) with the unknowns in the order in which they
+// are solved; f[i][k] is the factor of unknown k in equation i, f[i][i] what `diagonal` makes of it.
+constexpr int most_in_registers = 4;
+template <int order = most_in_registers, class T, class Diagonal, class Step>
+void in_registers(const TriangularSystem<T>& s, Diagonal diagonal, Step step)
+{
+    if constexpr (order > 1)
+        if (s.order() < order) return in_registers<order - 1>(s, diagonal, step);
+    const auto place = [&](int i) { return s.forward() ? i : order - 1 - i; };
+    T* b[order];
+    By<T> f[order][order];
+    for (int i = 0; i < order; i++) {
+        b[i] = s.b + place(i) * s.ldb;
+        for (int k = 0; k < i; k++) f[i][k] = s.factor(place(k), place(i));
+        f[i][i] = s.unit ? T(1) : diagonal(s.factor(place(i), place(i)));
+    }
+    sweep<T>(s.m, 0, [&](auto at) ZQR_LAMBDA {
+        Pack<T> x[order];
+        for (int i = 0; i < order; i++) x[i] = at.load(b[i]);
+        step(x, f);
+        for (int i = 0; i < order; i++) at.store(b[i], x[i]);
+    });
 }
 
 } // namespace zqr::blas

@@ -64,8 +64,24 @@ template <class T, bool left> struct Product : TriangularTile<T, left> {
     }
 };
 
+// The same for A on the right
+template <class T> void multiply_in_registers(const TriangularSystem<T>& s, T alpha)
+{
+    const auto multiply = [unit = s.unit, by_alpha = By<T>(alpha)]<int order>(
+                              Pack<T> (&x)[order], const By<T> (&f)[order][order]) ZQR_LAMBDA {
+        if (!is_complex<T>) for (auto& b : x) b = by_alpha(b);
+        for (int i = order - 1; i >= 0; i--) {
+            Pack<T> sum = Pack<T>{} + (unit ? x[i] : f[i][i](x[i]));
+            for (int k = i - 1; k >= 0; k--) sum += f[i][k](x[k]);
+            x[i] = is_complex<T> ? by_alpha(sum) : sum;
+        }
+    };
+    in_registers(s, [](T d) { return d; }, multiply);
+}
+
 template <bool left, class T> void multiply_small(const TriangularSystem<T>& s, T alpha)
 {
+    if (!left && s.order() <= most_in_registers) return multiply_in_registers(s, alpha);
     Product<T, left> product(s, alpha);
     run_tiles<left>(s, product);
 }

@@ -119,8 +119,30 @@ template <class T, bool left> struct Solve : TriangularTile<T, left> {
     }
 };
 
+// The same for A on the right
+template <class T, bool newest_first> void solve_in_registers(const TriangularSystem<T>& s)
+{
+    const auto solve = [unit = s.unit]<int order>(Pack<T> (&x)[order], const By<T> (&f)[order][order]) ZQR_LAMBDA {
+        for (int i = 0; i < order; i++) {
+            Pack<T> sum = is_complex<T> ? Pack<T>{} : x[i];
+            for (int n = 0; n < i; n++) {
+                const int k = newest_first ? i - 1 - n : n;
+                if (is_complex<T>) sum += f[i][k](x[k]);
+                else sum -= f[i][k](x[k]);
+            }
+            if (is_complex<T>) sum = x[i] - sum;
+            x[i] = unit ? sum : f[i][i](sum);
+        }
+    };
+    in_registers(s, [op = s.op](T d) { return reciprocal(d, op); }, solve);
+}
+
 template <class T, bool left> void solve_tiles(const TriangularSystem<T>& s)
 {
+    if (!left && s.order() <= most_in_registers) {
+        const bool newest_first = !s.forward() && (is_complex<T> || s.op == Op::plain);
+        return newest_first ? solve_in_registers<T, true>(s) : solve_in_registers<T, false>(s);
+    }
     // In double complex the rows that fill no group of four are the last ones of a forward solve, else the first.
     const auto solve = [&](int first, int count, bool odd_rows) {
         if (count == 0) return;
