@@ -279,7 +279,7 @@ template <class T> struct Box {
         if (ipar[MODES] < 1) return end(fail(13, BAD_PARAMETER));  // never prepared
 
         end(AT_WORK);
-        if (rank == 2 && sizeof(T) == 4) put_values();  // long planes keep their digits by them
+        if (rank == 2 && sizeof(T) == 4) put_values();  // long axes keep their digits by them
         run(stat);
         if (*stat != DONE && *stat != WARNED) return end(*stat);
         if (!compact) put_values();

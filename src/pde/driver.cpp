@@ -107,6 +107,7 @@ void solve_plane(const int* nx, const int* ny, const int*, T* par, int* ipar, T*
     alignas(64) Task t = task(f, par, ipar, *nx, *ny);
     t.modes.as<T>() = modes;
     t.transform = *handle;
+    t.has_values = sizeof(T) == 4;
     const double h = par[1];
     t.degenerate = without_ends(x) && without_ends(y) && restored(modes[0], 2, 0, par[Q] * (h * h)) == 0;
     run<T>(t, {{version(S::ft_2d, x), 25}, {version(S::lu_2d, y), 26}, {version(S::inv_ft_2d, x), 25}}, stat);

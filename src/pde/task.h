@@ -33,7 +33,8 @@ struct Task {
     Handle transform, box_transforms[2];
     int unused;
     Handle plans[2];       // of periodic axes, from the step to their modes to the step back
-    int scratch[12];
+    int has_values;        // the sides of the grid hold what is given there
+    int scratch[11];
 
     template <class T> ZQR_INLINE T& q()
     {

@@ -63,12 +63,13 @@ template <class T> T leave_out(T& beside, T next)
 }
 
 // The sine or cosine transform that the problem's commit has prepared. On sides with derivatives the commit has halved
-// the values. Those given on sides stay where they are.
+// the values.
 template <class T> struct ToModes {
     const int pair, n;
     Handle plan;
     int* const ipar;
     const T* const tables;
+    const bool has_values;  // on the sides, where they stay for the way back
 
     bool transform(T* x)
     {
@@ -88,7 +89,7 @@ template <class T> struct ToModes {
         if (!transform(x)) return false;
         if (first || last)
             for (int k = 1; k < n; k++) x[k] += (k % 2 ? first + last : first - last) * tables[std::min(k, n - k) + 1];
-        x[0] = low, x[n] = high;
+        if (has_values) x[0] = low, x[n] = high;
         return true;
     }
 };
@@ -259,7 +260,7 @@ template <class T, bool forward, int axis, int slot, bool plane, int pair> bool 
         return line.work && each_line<T>(task, axis, n, in, out, line);
     }
     if constexpr (forward) {
-        ToModes<T> line{pair, n, plan, task.ipar + TRANSFORM + 20 * slot, table};
+        ToModes<T> line{pair, n, plan, task.ipar + TRANSFORM + 20 * slot, table, task.has_values != 0};
         return each_line<T>(task, axis, n, in, out, line);
     } else if constexpr (plane && pair == dd && sizeof(T) == 4) {
         BetweenValues<T> line{{pair, n, plan, table + 2}};

@@ -61,6 +61,7 @@ struct Result {
         Result r = {};                                                                                                \
         for (int pass = 0; pass <= again; pass++) {                                                                   \
             f = samples<T>(w, n, n, left, right, to, w.times + q);                                                    \
+            for (int j = 0; j <= n; j++) f[j * (n + 1)] = f[j * (n + 1) + n] = NAN;  /* nobody reads the sides */     \
             if (pass) ipar[0] = 9;                                                                                    \
             zqr_pdepl_r7v_##s##_commit_sph_np(f.data(), &sines, ipar, par.data(), &stat);                             \
             EXPECT_EQ(stat, 0);                                                                                       \
@@ -134,6 +135,7 @@ TEST(Spheres, AreSolvedOnSlices)
     EXPECT_EQ(whole.stat, 0);
     EXPECT_LT(whole.error, 0.005);
     EXPECT_LT(slice(harmonics[1], 31, 0.f, float(pi), 1.f, 0).error, 0.005);
+    EXPECT_LT(slice(harmonics[1], 100, 0.f, float(pi), 1.f, 0).error, 0.001);
 }
 
 TEST(Spheres, TakeNewRightHandSides)
