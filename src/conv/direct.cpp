@@ -313,7 +313,8 @@ int convolve_directly(Operation operation, const Grid<const E>& x, const Grid<co
     const bool copies_pay = turn ? nk * outputs > 2 * ns : nk * outputs >= 2 * ns && ns * outputs >= 2 * nk;
     const bool copy_taps = turn || (copies_pay && !is_dense(taps));
     const bool copy_signal = copies_pay && (any_order ? signal.step[0] != 1 : !is_dense(signal));
-    const Work<E> taps_copy(room(copy_taps, nk)), signal_copy(room(copy_signal, ns));
+    const Work<E, 1024> taps_copy(room(copy_taps, nk));
+    const Work<E> signal_copy(room(copy_signal, ns));
     if (!taps_copy || !signal_copy) return CONV_NO_MEMORY;
 
     const auto packed = [](bool wanted, const Grid<const E>& from, E* room) {
