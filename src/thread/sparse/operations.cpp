@@ -37,6 +37,7 @@ using MultiplyVector = void ZQR_SPBLAS_csr_mvout_par(void);
 using MultiplyVectorWhole = void ZQR_SPBLAS_csr_mvout_seq(void);
 using MultiplyMatrix = void ZQR_SPBLAS_csr_mmout_par(void);
 using MultiplyMatrixWhole = void ZQR_SPBLAS_csr_mmout_seq(void);
+using SolveVectorWhole = void ZQR_SPBLAS_csr_svout_seq(void);
 using SolveMatrix = void ZQR_SPBLAS_csr_smout_par(void);
 
 // The letters in which names differ
@@ -273,9 +274,11 @@ int multiply_matrix(int operation, T alpha, const sparse_handle* h, int kind, in
 {
     const Descriptor d = {kind, fill, diagonal};
     if (int status = misuse(type_of<T>, operation, h, d, b, c, layout, columns)) return status;
-    const Operand<T> a(*h, operation, d, numbers, any_rows);
-    if (!a) return SPARSE_NO_MEMORY;
     const bool by_rows = layout == SPARSE_ROW_MAJOR;
+    // The transpose of a flat matrix has many short rows, and lines of complex numbers are as quickly added to.
+    const bool gains_by_transpose = h->cols <= h->rows && !(by_rows && is_complex<T>);
+    const Operand<T> a(*h, operation, d, numbers, any_rows, kind != SPARSE_GENERAL || gains_by_transpose);
+    if (!a) return SPARSE_NO_MEMORY;
     const Letters l = a.letters(by_rows);
     // These share their work by rows, all others by columns.
     const int first = 1, last = by_rows && l.structure == 'g' && (l.op == 'n' || l.op == 's') ? a.rows : columns;
@@ -381,6 +384,14 @@ void solve_in_place(const Operand<T>& a, T alpha, int layout, const T* b, int co
                                          a.data->start, a.data->end, x, &ldx, &shift);
 }
 
+// The same for one triangle and one vector
+template <class T> void solve_in_place(const Operand<T>& a, T alpha, const T* b, T* x)
+{
+    sweep<T>(a.rows, 0, [=, factor = all(alpha)](auto at) { at.store(x, at.load(b) * factor); });
+    find<SolveVectorWhole, T>("svout_seq", a.letters(!a.base))(&a.rows, &alpha, a.values, a.indices, a.data->start,
+                                                               a.data->end, x);
+}
+
 template <class T>
 int solve_matrix(int operation, T alpha, const sparse_handle* h, int kind, int fill, int diagonal, int layout,
                  const T* b, int columns, int ldb, T* x, int ldx)
@@ -401,7 +412,8 @@ int solve_matrix(int operation, T alpha, const sparse_handle* h, int kind, int f
     const Operand<T> a(*h, operation, d, numbers,
                        [=](const Operand<T>& a) { return (is_vector && a.is_applied()) || a.ascends(); });
     if (!a) return SPARSE_NO_MEMORY;
-    if (!is_vector || !a.is_applied()) solve_in_place(a, alpha, layout, b, columns, ldb, x, ldx);
+    if (!is_vector) solve_in_place(a, alpha, layout, b, columns, ldb, x, ldx);
+    else if (!a.is_applied()) solve_in_place(a, alpha, b, x);
     else if (a.lower) solve_rows<true>(a, alpha, b, x);
     else solve_rows<false>(a, alpha, b, x);
     return SPARSE_SUCCESS;

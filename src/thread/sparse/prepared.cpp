@@ -106,8 +106,26 @@ template <class T> Arrays<T> cut(const Triangle<T>& a, bool backward, bool alone
     return to;
 }
 
-// The entries that name rows of their own slice, as compressed rows
-template <class T> Arrays<T> inner_rows(const Triangle<T>& a)
+// Whether a solve takes less time by slices than by rows, in measured units of an entry of a row. Slices fill rows up
+// and take longer to begin, but don't care where lengths change, which the processor can't foresee if rows are many.
+template <class T> bool gains_by_slices(const Triangle<T>& a)
+{
+    constexpr int begin = 40, step = sizeof(T) == 16 ? 9 : sizeof(T) == 4 ? 5 : is_complex<T> ? 4 : 8;
+    const int change = a.n < 8192 ? 0 : 12;
+    int64_t by_rows = 0, by_slices = 0;
+    for (int i = 0, before = 0, longest = 0; i < a.n; i++) {
+        int count = 0;
+        a.each(i, [&](int, T) { count++; });
+        by_rows += count + (count == before ? 0 : change);
+        longest = std::max(i % height ? longest : 0, count);
+        if (i % height == height - 1) by_slices += begin + step * longest;
+        before = count;
+    }
+    return by_slices < by_rows;
+}
+
+// The entries that name rows of their own slice, or all, as compressed rows
+template <class T> Arrays<T> inner_rows(const Triangle<T>& a, bool all = false)
 {
     Arrays<T> to;
     to.starts = allocate<int>(a.n + int64_t(1));
@@ -115,7 +133,7 @@ template <class T> Arrays<T> inner_rows(const Triangle<T>& a)
     int count = 0;
     for (int i = 0; i < a.n; i++) {
         to.starts[i] = count;
-        a.each(i, [&](int j, T) { count += same_slice(i, j); });
+        a.each(i, [&](int j, T) { count += all || same_slice(i, j); });
     }
     to.starts[a.n] = count;
     to.columns = allocate<int>(count);
@@ -124,7 +142,7 @@ template <class T> Arrays<T> inner_rows(const Triangle<T>& a)
     count = 0;
     for (int i = 0; i < a.n; i++)
         a.each(i, [&](int j, T v) {
-            if (same_slice(i, j)) to.columns[count] = j, to.values[count++] = v;
+            if (all || same_slice(i, j)) to.columns[count] = j, to.values[count++] = v;
         });
     return to;
 }
@@ -195,9 +213,12 @@ template <class T> void prepare_triangle(sparse_handle& h, const sparse_hint& hi
     const Applied<T> a(h, hint.operation, hint.fill_mode);
     if ((hint.kind != SPARSE_TRIANGULAR && hint.kind != SPARSE_BLOCK_TRIANGULAR) || !a.data || !a.prepared) return;
     auto* const to = find_or_begin(a.prepared->solves, *a.data, h.rows, h.index_base);
-    if (!to || (a.lower ? to->lower_ptr : to->upper_solve_ptr)) return;
+    if (!to || (a.lower ? to->lower_inner_ptr : to->upper_inner_ptr)) return;
     const Triangle<T> triangle = {*a.data, h.rows, h.index_base, a.lower};
-    a.lower ? prepare_lower(*to, triangle, true) : prepare_upper(*to, triangle);
+    if (gains_by_slices(triangle)) a.lower ? prepare_lower(*to, triangle, true) : prepare_upper(*to, triangle);
+    else if (auto rows = inner_rows(triangle, true))
+        a.lower ? rows.release(to->lower_inner_ptr, to->lower_inner_col, to->lower_inner_val)
+                : rows.release(to->upper_inner_ptr, to->upper_inner_col, to->upper_inner_val);
 }
 
 // ---- Symmetric Gauss-Seidel steps: both triangles are made of the one that counts.
@@ -279,21 +300,36 @@ PREPARE(prepare_block_rows, prepare_blocks)
 
 // ---- Use of all this
 
-template <class T> void solve_slices(const sparse_sliced_data<T>& a, int n, bool lower, bool unit, T* x)
+// Row after row. What stands next to the diagonal waits for the row before, so it comes last.
+template <bool lower, class T> void solve_rows(int n, const Inner<T>& a, const T* reciprocal, T* x)
 {
-    const int slices = (n - 1) / height + 1, rest = n % height;
+    for (int k = 0; k < n; k++) {
+        const int i = lower ? k : n - 1 - k, count = a.starts[i + 1] - a.starts[i], step = lower ? 1 : -1;
+        Pack<T> rest = load1(x + i);
+        for (int p = lower ? a.starts[i] : a.starts[i + 1] - 1, end = p + step * count; p != end; p += step)
+            rest -= load1(x + a.columns[p]) * load1(a.values + p);
+        store1(x + i, reciprocal ? rest * load1(reciprocal + i) : rest);
+    }
+}
+
+template <class T> void solve_triangle(const sparse_sliced_data<T>& a, int n, bool lower, bool unit, T* x)
+{
+    const int slices = (n - 1) / height + 1, rest = n % height, last = (slices - 1) * height;
+    const T* const reciprocal = unit ? nullptr : a.reciprocal;
     if (lower) {
         const Section<T> outer = {a.lower_col, a.lower_val, a.lower_ptr};
         const Inner<T> inner = {a.lower_inner_ptr, a.lower_inner_col, a.lower_inner_val};
+        if (!a.lower_ptr) return solve_rows<true>(n, inner, reciprocal, x);
         unit ? forward_unit(height, slices, rest, outer, a.lower_applied, 0, inner, x, x, x)
-             : forward(height, slices, rest, outer, a.lower_applied, 0, inner, x, x, x, a.reciprocal);
+             : forward(height, slices, rest, outer, a.lower_applied, 0, inner, x, x, x, reciprocal);
         return;
     }
-    const int last = (slices - 1) * height;
     const Section<T> outer = {a.upper_solve_col, a.upper_solve_val, a.upper_solve_ptr};
-    const Inner<T> inner = {a.upper_inner_ptr + last, a.upper_inner_col, a.upper_inner_val};
+    Inner<T> inner = {a.upper_inner_ptr, a.upper_inner_col, a.upper_inner_val};
+    if (!a.upper_solve_ptr) return solve_rows<false>(n, inner, reciprocal, x);
+    inner.starts += last;
     unit ? backward_unit(height, slices, rest, outer, 0, inner, x + last, x, x + last)
-         : backward(height, slices, rest, outer, 0, inner, x + last, x, x + last, a.reciprocal + last);
+         : backward(height, slices, rest, outer, 0, inner, x + last, x, x + last, reciprocal + last);
 }
 
 template <class T> void solve_block_rows(const Applied<T>& a, const sparse_handle& h, const Descriptor& d, T* x)
@@ -325,13 +361,13 @@ bool solve_prepared(int operation, T alpha, const sparse_handle& h, const Descri
     const auto* const rows = a.prepared->solves;
     if (by_blocks ? !a.prepared->diagonals || (d.kind != SPARSE_TRIANGULAR && !a.prepared->factors)
                   : !rows || d.kind == SPARSE_BLOCK_DIAGONAL || (!unit && !rows->reciprocal) ||
-                        !(a.lower ? rows->lower_ptr : rows->upper_solve_ptr))
+                        !(a.lower ? rows->lower_inner_ptr : rows->upper_inner_ptr))
         return false;
     // With conj(A): A conj(x) = conj(alpha b)
     const bool conjugates = operation == SPARSE_CONJUGATE_TRANSPOSED;
     const int n = h.rows * a.data->block_size;
     sweep<T>(n, 0, [=, factor = all(alpha)](auto at) { at.store(x, conjugate(at.load(b) * factor, conjugates)); });
-    by_blocks ? solve_block_rows(a, h, d, x) : solve_slices(*rows, n, a.lower, unit, x);
+    by_blocks ? solve_block_rows(a, h, d, x) : solve_triangle(*rows, n, a.lower, unit, x);
     if (is_complex<T> && conjugates) sweep<T>(n, 0, [=](auto at) { at.store(x, conjugate(at.load(x))); });
     return true;
 }
