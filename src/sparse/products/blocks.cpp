@@ -2,6 +2,7 @@
 // result.
 #include "common/simd.h"
 #include "sparse/products/rows.h"
+#include "spblas/spsp/term.h"
 #include "zqr/sparse.h"
 #include <algorithm>
 #include <utility>
@@ -58,11 +59,14 @@ int multiply_row(int, int nnz, int i, int base, const int* columns, const T* val
                  int ldc)
 {
     const Rows<T> b = {base_b, values_b, columns_b, starts_b, ends_b};
-    const Block<T> dense = layout == SPARSE_COLUMN_MAJOR ? Block<T>{c, 1, ldc} : Block<T>{c, ldc, 1};
-    for (int j = 0; j < n; j++) dense(i, j) = T(0);
+    const int step = layout == SPARSE_COLUMN_MAJOR ? ldc : 1;
+    T* const row = c + i * (layout == SPARSE_COLUMN_MAJOR ? 1 : ldc);
+    for (int j = 0; j < n; j++) row[j * step] = T(0);
     for (int p = 0; p < nnz; p++) {
         const int k = columns[p] - base;
-        for (int q = b.start(k); q < b.end(k); q++) dense(i, b.column(q)) += b.values[q] * values[p];
+        const auto factor = spblas::factor_of(values + p);
+        for (int q = b.start(k), end = b.end(k); q < end; q++)
+            spblas::add_term(row + b.column(q) * step, b.values + q, factor);
     }
     return 0;
 }

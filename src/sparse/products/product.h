@@ -2,9 +2,10 @@
 // on where the entries are, and nothing is counted beforehand: quicker than the row kernels, but it takes more memory.
 #pragma once
 
-#include "common/simd.h"
+#include "common/memory.h"
 #include "sparse/common.h"
 #include "sparse/products/rows.h"
+#include "spblas/spsp/term.h"
 #include <algorithm>
 
 namespace zqr::sparse {
@@ -67,14 +68,10 @@ template <class T, bool upper> struct Terms {
         for (int i = 0; i < rows; i++) {
             for (int p = a_starts[i], last = a_ends[i]; p < last; p++) {
                 const int k = a_columns[p], first = begin(k);
-                const T factor = a[p], *value = b + first;
-                const Pack<T> factors = all(factor);
-                for (const int *at = b_columns + first, *end = b_columns + b_ends[k]; at < end; at++, value++) {
-                    T* const sum = sums + *at;
-                    // Complex numbers are quicker in whole registers, real ones slower.
-                    if constexpr (is_complex<T>) store1(sum, load1(sum) + load1(value) * factors);
-                    else *sum += *value * factor;
-                }
+                const T* value = b + first;
+                const auto factor = spblas::factor_of(a + p);
+                for (const int *at = b_columns + first, *end = b_columns + b_ends[k]; at < end; at++, value++)
+                    spblas::add_term(sums + *at, value, factor);
             }
             for (int p = start[i], last = start[i + 1]; p < last; p++)
                 values[p] = std::exchange(sums[columns[p]], zero);
@@ -93,12 +90,12 @@ bool multiply_at_once(int rows, int columns, const Rows<T>& a, const Rows<T>& b,
     const int64_t most = terms.entries(columns);
     start = allocate<int>(rows + int64_t(1));
     indices = allocate<int>(most + 1);
-    const auto row_of = allocate<int>(columns);
-    const auto sums = allocate<T>(columns);
+    const Work<int, 1024> row_of(columns);
+    const Work<T, 1024> sums(columns);
     if (!start || !indices || !row_of || !sums) return false;
-    std::fill_n(row_of.get(), columns, -1);
+    std::fill_n(+row_of, columns, -1);
     begin();
-    terms.find_columns(row_of.get() - b.base, start.get(), indices.get());
+    terms.find_columns(row_of - b.base, start.get(), indices.get());
     const int count = start[rows];
     if (most > count + count / 8) {  // A copy costs little beside so many sums.
         const auto found = std::exchange(indices, allocate<int>(count));
@@ -108,9 +105,9 @@ bool multiply_at_once(int rows, int columns, const Rows<T>& a, const Rows<T>& b,
     values = allocate<T>(count);
     if (!values) return false;
     const T zero = -T(0);
-    std::fill_n(sums.get(), columns, zero);
+    std::fill_n(+sums, columns, zero);
     begin();
-    terms.add_up(sums.get() - b.base, zero, start.get(), indices.get(), values.get());
+    terms.add_up(sums - b.base, zero, start.get(), indices.get(), values.get());
     for (int p = 0; b.base && p < count; p++) indices[p] -= b.base;
     return true;
 }

@@ -6,7 +6,6 @@
 //     job[4]  how many entries the result has room for
 //     job[5]  what to fill
 #include "common/memory.h"
-#include "common/simd.h"
 #include "spblas/convert/lines.h"
 
 namespace zqr::spblas {
@@ -297,10 +296,8 @@ void dense_csr(const int* job, const int* rows, const int* columns, T* dense, co
         // Columns hold the other triangle than rows.
         const int lines = by_rows ? m : n, length = by_rows ? n : m,
                   held = by_rows || part == whole ? part : part == lower ? upper : lower;
-        const Pack<T> zero = keep(Pack<T>{});  // else short lines are cleared by calls, which take longer
         for (int i = 0; known_part && i < lines; i++)
-            sweep<T>(end(held, i, length) - first(held, i), 0,
-                     [=, to = dense + i * ld + first(held, i)](auto at) { at.store(to, zero); });
+            clear_line(dense + i * ld + first(held, i), end(held, i, length) - first(held, i));
         for (int i = 0; i < m; i++) {
             T* const row = dense + i * down;
             for (int p = ia[i] - base, row_end = ia[i + 1] - base; p < row_end; p++) {

@@ -2,13 +2,20 @@
 #pragma once
 
 #include "common/memory.h"
-#include "common/zqr.h"
+#include "common/simd.h"
 #include <algorithm>
 #include <utility>
 
 namespace zqr::spblas {
 
 constexpr unsigned small = 1024;  // bytes of work memory: to allocate them would take longer than small matrices do
+
+// Clears a line of a dense matrix. Of a plain loop the compiler makes a call, which takes longer where lines are short.
+template <class T> ZQR_INLINE void clear_line(T* line, int length)
+{
+    if (length > 32) std::fill_n(line, length, T(0));
+    else sweep<T>(length, 0, [=, zero = keep(Pack<T>{})](auto at) { at.store(line, zero); });
+}
 
 // each(f) calls f(line, ...) for all entries, always in the same order. Afterwards start[i] counts those before line i.
 template <class Each> void count_lines(int lines, int* start, Each each)

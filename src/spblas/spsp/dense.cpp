@@ -1,5 +1,6 @@
 // Products of sparse matrices with a dense result, stored by columns.
-#include "common/simd.h"
+#include "spblas/convert/lines.h"
+#include "spblas/spsp/term.h"
 #include <algorithm>
 
 namespace zqr::spblas {
@@ -7,16 +8,14 @@ namespace {
 
 template <class T> void clear(int rows, int columns, T* c, int ldc)
 {
-    for (int j = 0; j < columns; j++, c += ldc) std::fill_n(c, std::max(rows, 0), T(0));
+    for (int j = 0; j < columns; j++) clear_line(c + j * ldc, rows);
 }
 
-// Adds s times a row of B to the row of C that begins at c.
-template <class T> ZQR_INLINE void add_row(T s, int row, const T* b, const int* jb, const int* ib, T* c, int ldc)
+// Adds `factor` times a row of B to the row of C that begins at c.
+template <class T>
+ZQR_INLINE void add_row(Factor<T> factor, int row, const T* b, const int* jb, const int* ib, T* c, int ldc)
 {
-    for (int q = ib[row - 1] - 1; q < ib[row] - 1; q++) {
-        T& sum = c[(jb[q] - 1) * ldc];
-        sum = b[q] * s + sum;
-    }
+    for (int q = ib[row - 1] - 1, end = ib[row] - 1; q < end; q++) add_term(c + (jb[q] - 1) * ldc, b + q, factor);
 }
 
 template <class T>
@@ -26,7 +25,7 @@ void multiply(const int* conjugated, const int* first, const int* last, const in
     clear(*last - *first + 1, *columns, c + *first - 1, *ldc);
     for (int i = *first; i <= *last; i++)
         for (int p = ia[i - 1] - 1; p < ia[i] - 1; p++)
-            add_row(*conjugated ? conj(a[p]) : a[p], ja[p], b, jb, ib, c + i - 1, *ldc);
+            add_row(factor_of(a + p, *conjugated), ja[p], b, jb, ib, c + i - 1, *ldc);
 }
 
 template <class T>
@@ -36,7 +35,7 @@ void multiply_transposed(const int* conjugated, const int* rows, const int* c_ro
     clear(*c_rows, *columns, c, *ldc);
     for (int i = 1; i <= *rows; i++)
         for (int p = ia[i - 1] - 1; p < ia[i] - 1; p++)
-            add_row(*conjugated ? conj(a[p]) : a[p], i, b, jb, ib, c + ja[p] - 1, *ldc);
+            add_row(factor_of(a + p, *conjugated), i, b, jb, ib, c + ja[p] - 1, *ldc);
 }
 
 // b = a + beta b

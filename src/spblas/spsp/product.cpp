@@ -1,5 +1,5 @@
 // Products of sparse matrices
-#include "common/simd.h"
+#include "spblas/spsp/term.h"
 #include "spblas/spsp/transposed.h"
 #include <climits>
 #include <numeric>
@@ -148,11 +148,8 @@ int multiply_small(bool conjugated, int m, int k, int n, bool only_count, const 
     }
     std::fill_n(+sums, size, T(0));
     each_entry([=, sums = +sums](int row, int p, int q, int end) ZQR_LAMBDA {
-        const Pack<T> s = conjugate(load1(a + p), conjugated);
-        for (; q < end; q++) {
-            T* const sum = sums + row + jb[q];
-            store1(sum, load1(sum) + load1(b + q) * s);
-        }
+        const auto factor = factor_of(a + p, conjugated);
+        for (; q < end; q++) add_term(sums + row + jb[q], b + q, factor);
     });
     int end = 0;
     for (int i = 0; i < k; i++) {
@@ -222,8 +219,8 @@ void multiply_sorted(const int* conjugated, const int* rows, const int* c_rows, 
                 continue;
             }
             each_row([&](int first, int last, int p) ZQR_LAMBDA {
-                const T s = values[p];
-                for (int q = first; q < last; q++) sums[jb[q] - 1] += b[q] * s;
+                const auto factor = factor_of(values + p);
+                for (int q = first; q < last; q++) add_term(sums + jb[q] - 1, b + q, factor);
             });
             if (lists) std::sort(+found, found + count);
             for (int k = 0; k < (lists ? count : n); k++) {

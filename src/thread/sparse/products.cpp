@@ -3,6 +3,7 @@
 #include "sparse/arrange.h"
 #include "sparse/products/product.h"
 #include "sparse/services.h"
+#include "spblas/convert/lines.h"
 
 namespace zqr::sparse {
 namespace {
@@ -152,10 +153,13 @@ int triple(int operation, int rows, int columns, Rows<T> a, int upper, const spa
 template <class T, auto row>
 int multiply_densely(int rows, Rows<T> a, int b_columns, Rows<T> b, T* c, int layout, int ldc)
 {
+    // Line by line of memory. The kernel would clear row by row: it is told that there are no columns.
+    const bool by_rows = layout == SPARSE_ROW_MAJOR;
+    for (int i = 0; i < (by_rows ? rows : b_columns); i++) spblas::clear_line(c + i * ldc, by_rows ? b_columns : rows);
     for (int i = 0; i < rows; i++) {
         const int first = a.start(i);
-        row(0, a.end(i) - first, i, a.base, a.columns + first, a.values + first, b_columns, b.base, b.values, b.starts,
-            b.ends, b.columns, c, layout, ldc);
+        row(0, a.end(i) - first, i, a.base, a.columns + first, a.values + first, 0, b.base, b.values, b.starts, b.ends,
+            b.columns, c, layout, ldc);
     }
     return SPARSE_SUCCESS;
 }
