@@ -41,7 +41,8 @@ constexpr BlockRounding alpha_on_both(Lanes lanes)
 template <int constant_size, BlockRounding rounding, class T, class Columns>
 void multiply_blocks(int first, int last, const Blocks<T>& a, const BlockUses& uses, T alpha, Columns x, Columns y)
 {
-    using Row = decltype(y.load(0));
+    using Row = typename Columns::Row;
+    using Factor = Factor<typename Columns::Value>;
     constexpr bool later = rounding.along.place == Alpha::later;
     const int n = constant_size ? constant_size : a.size;
 
@@ -49,9 +50,10 @@ void multiply_blocks(int first, int last, const Blocks<T>& a, const BlockUses& u
     const auto along = a.by_columns ? uses.transposed : uses.own, across = a.by_columns ? uses.own : uses.transposed;
     const bool lower = (uses.part == BlockUses::lower) != a.by_columns;
     const auto factor = [&](BlockUses::Use use) {
-        return Factor<T>{all(use.subtract ? -alpha : alpha), use.conjugated};
+        const T signed_alpha = use.subtract ? -alpha : alpha;
+        return Factor{x.factor(&signed_alpha), use.conjugated};
     };
-    const Factor<T> of_along = factor(along), of_across = factor(across), of_diagonal = factor(uses.diagonal);
+    const Factor of_along = factor(along), of_across = factor(across), of_diagonal = factor(uses.diagonal);
 
     const auto add_block = [&](const T* s, int p, int q) ZQR_LAMBDA {
         if (along.on) {
@@ -92,8 +94,8 @@ void multiply_blocks(int first, int last, const Blocks<T>& a, const BlockUses& u
             if (uses.kind == BlockUses::apart)
                 sum = add_line<rounding.along.place, false>(sum, 1, s + r * (n + 1), 1, of_diagonal, x, p + r);
             if (lower) add_across(sum, s + next * n + r, n - next, p + next);
-            y.store(p + r, later ? old + sum * all(alpha) : sum);
-            if (uses.kind == BlockUses::unit) y.store(p + r, y.load(p + r) + x.load(p + r) * all(alpha));
+            y.store(p + r, later ? old + sum * x.factor(&alpha) : sum);
+            if (uses.kind == BlockUses::unit) y.store(p + r, y.load(p + r) + x.load(p + r) * x.factor(&alpha));
         }
     };
 

@@ -15,8 +15,8 @@ template <class T, class Columns, class Row>
 ZQR_INLINE Row add_block_row(Row sum, int n, const T* a, int step, bool by_columns, Columns x, int row)
 {
     constexpr bool lanes = Columns::width == 1;
-    return by_columns ? add_line<Alpha::later, false>(sum, n, a, step, Factor<T>{}, x, row)
-                      : add_line<Alpha::later, lanes>(sum, n, a, step, Factor<T>{}, x, row);
+    return by_columns ? add_line<Alpha::later, false>(sum, n, a, step, Factor<typename Columns::Value>{}, x, row)
+                      : add_line<Alpha::later, lanes>(sum, n, a, step, Factor<typename Columns::Value>{}, x, row);
 }
 
 // sum - a_0 x_0 - ..., one after the other, for elements `step` and rows `turn` apart
@@ -30,7 +30,8 @@ ZQR_INLINE Row subtract_line(Row sum, int n, const T* a, int step, Columns x, in
 template <class T, class Row> ZQR_INLINE Row divide(Row row, T by)
 {
     for (auto& v : row.v) {
-        if constexpr (!is_complex<T>) v.v /= all(by).v;
+        if constexpr (std::is_same_v<decltype(row.v[0]), T&>) v /= by;
+        else if constexpr (!is_complex<T>) v.v /= all(by).v;
         else {
             T t[Pack<T>::size];
             store(t, v);
@@ -45,7 +46,7 @@ template <class T, class Row> ZQR_INLINE Row divide(Row row, T by)
 // solved; with the transposed matrix, it then gives theirs to the rows to come.
 template <int constant_size, class T, class Columns> void solve(const System<T>& s, Columns x)
 {
-    using Row = decltype(x.load(0));
+    using Row = typename Columns::Row;
     const Blocks<T>& a = s.a;
     const int n = constant_size ? constant_size : a.size;
     // Elements of blocks and rows of x, both of the matrix that is solved with

@@ -3,12 +3,21 @@
 
 #include "common/simd.h"
 #include <algorithm>
+#include <concepts>
+
+namespace zqr {
+
+// Real numbers calculate like registers.
+template <std::floating_point R> ZQR_INLINE R conjugate(R a, bool) { return a; }
+template <std::floating_point R> ZQR_INLINE R conj(R a, bool) { return a; }
+
+} // namespace zqr
 
 namespace zqr::spblas {
 
-// One row of some columns
-template <class T, int n> struct Numbers {
-    Pack<T> v[n];
+// One row of some columns, in registers or plain numbers
+template <class Value, int n> struct Numbers {
+    Value v[n];
 
     template <class F> static ZQR_INLINE Numbers each(F f)
     {
@@ -24,84 +33,105 @@ template <class T, int n> struct Numbers {
     {
         return each([&](int k) ZQR_LAMBDA { return a.v[k] - b.v[k]; });
     }
-    friend ZQR_INLINE Numbers operator*(const Numbers& a, Pack<T> factor)
+    friend ZQR_INLINE Numbers operator*(const Numbers& a, Value factor)
     {
         return each([&](int k) ZQR_LAMBDA { return a.v[k] * factor; });
     }
     friend ZQR_INLINE Numbers& operator+=(Numbers& a, const Numbers& b) { return a = a + b; }
 };
 
-// Stored by rows: n whole registers or n single numbers side by side.
-template <class T, int n, bool whole> struct ByRows {
+// Sums that take as many terms at a time as a register has numbers. The first lane continues the sum so far.
+template <class T, class Value, int n> ZQR_INLINE Numbers<Pack<T>, n> lanes(const Numbers<Value, n>& sum)
+{
+    return Numbers<Pack<T>, n>::each([&](int k) ZQR_LAMBDA { return load1((const T*)&sum.v[k]); });
+}
+template <class Row, class T, int n> ZQR_INLINE Row first_lanes(const Numbers<Pack<T>, n>& sums)
+{
+    return Row::each([&](int k) ZQR_LAMBDA {
+        if constexpr (is_complex<T>) return sums.v[k];
+        else return sums.v[k].first();
+    });
+}
+template <class Row, class T, int n> ZQR_INLINE Row joined(Numbers<Pack<T>, n> sums)
+{
+    join(sums.v);
+    return first_lanes<Row>(sums);
+}
+
+// n neighbouring columns, or n whole registers of them. Real numbers that come alone stay plain: the compiler does
+// better with them than with registers that are half empty.
+template <class T, int n, bool rows, bool whole = false> struct Columns {
     using Number = T;
-    static constexpr bool by_rows = true;
+    using Value = std::conditional_t<whole || is_complex<T>, Pack<T>, T>;
+    using Row = Numbers<Value, n>;
+    static constexpr bool by_rows = rows;
     static constexpr int width = whole ? n * Pack<T>::size : n;
 
     T* p;
     int ld;
 
-    ZQR_INLINE ByRows from(int row) const { return {p + row * ld, ld}; }
-    ZQR_INLINE Pack<T> load(int row, int k) const { return At<T, whole>{k * width / n}.load(p + row * ld); }
-    ZQR_INLINE void store(int row, int k, Pack<T> a) const { At<T, whole>{k * width / n}.store(p + row * ld, a); }
-    ZQR_INLINE T& number(int row, int column) const { return p[row * ld + column]; }
-    static ZQR_INLINE Pack<T> factor(const T* a) { return whole ? all(*a) : load1(a); }
-    template <class At> static ZQR_INLINE Pack<T> factors(At at, const T* a) { return factor(a + at.i); }
-
-    ZQR_INLINE Numbers<T, n> load(int row) const
+    static ZQR_INLINE Value factor(const T* a)
     {
-        return Numbers<T, n>::each([&](int k) ZQR_LAMBDA { return load(row, k); });
+        if constexpr (std::is_same_v<Value, T>) return *a;
+        else return gather(a, 0);
     }
-    ZQR_INLINE void store(int row, const Numbers<T, n>& a) const
+    ZQR_INLINE T& number(int row, int column) const { return p[by_rows ? row * ld + column : row + column * ld]; }
+    ZQR_INLINE Columns from(int row) const { return {&number(row, 0), ld}; }
+    ZQR_INLINE Value load(int row, int k) const
     {
-        unroll<n>([&](auto k) ZQR_LAMBDA { store(row, k, a.v[k]); });
+        const T* a = &number(row, k * width / n);
+        if constexpr (whole) return zqr::load(a);
+        else if constexpr (is_complex<T>) return load1(a);
+        else return *a;
     }
-};
-
-// Stored by columns: a number of each, or the numbers of several rows if several matrix entries go through a register.
-template <class T, int n> struct ByColumns {
-    using Number = T;
-    static constexpr bool by_rows = false;
-    static constexpr int width = n;
-
-    T* p;
-    int ld;
-
-    ZQR_INLINE ByColumns from(int row) const { return {p + row, ld}; }
-    ZQR_INLINE Pack<T> load(int row, int k) const { return load1(p + row + k * ld); }
-    ZQR_INLINE void store(int row, int k, Pack<T> a) const { store1(p + row + k * ld, a); }
-    ZQR_INLINE T& number(int row, int column) const { return p[row + column * ld]; }
-    static ZQR_INLINE Pack<T> factor(const T* a) { return load1(a); }
-    template <class At> static ZQR_INLINE Pack<T> factors(At at, const T* a) { return at.load(a); }
-
-    ZQR_INLINE Numbers<T, n> load(int row) const
+    ZQR_INLINE void store(int row, int k, Value value) const
     {
-        return Numbers<T, n>::each([&](int k) ZQR_LAMBDA { return load(row, k); });
+        T* a = &number(row, k * width / n);
+        if constexpr (whole) zqr::store(a, value);
+        else if constexpr (is_complex<T>) store1(a, value);
+        else *a = value;
     }
-    ZQR_INLINE void store(int row, const Numbers<T, n>& a) const
+
+    ZQR_INLINE Row load(int row) const
+    {
+        return Row::each([&](int k) ZQR_LAMBDA { return load(row, k); });
+    }
+    ZQR_INLINE void store(int row, const Row& a) const
     {
         unroll<n>([&](auto k) ZQR_LAMBDA { store(row, k, a.v[k]); });
     }
 };
+template <class T, int n, bool whole> using ByRows = Columns<T, n, true, whole>;
+template <class T, int n> using ByColumns = Columns<T, n, false>;
+
+// What the matrix entries at `at` multiply
+template <class Columns, class At, class T> ZQR_INLINE auto factors(At at, const T* a)
+{
+    if constexpr (At::whole) return at.load(a);
+    else return Columns::factor(a + at.i);
+}
 
 // Both of these go column by column: registers are few.
 
 // sum += x factor, for the rows of x that the matrix entries at `at` name
-template <class Columns, class At, class T, int n>
-ZQR_INLINE void add_product(Numbers<T, n>& sum, const Columns& x, At at, const int* rows, Pack<T> factor)
+template <class Columns, class At, class Value, int n>
+ZQR_INLINE void add_product(Numbers<Value, n>& sum, const Columns& x, At at, const int* rows, Value factor)
 {
-    if constexpr (Columns::by_rows) {
+    if constexpr (At::whole) unroll<n>([&](auto k) ZQR_LAMBDA { sum.v[k] += at.load(x.p + k * x.ld, rows) * factor; });
+    else {
         const Columns row = x.from(rows[at.i]);
         unroll<n>([&](auto k) ZQR_LAMBDA { sum.v[k] += row.load(0, k) * factor; });
-    } else unroll<n>([&](auto k) ZQR_LAMBDA { sum.v[k] += at.load(x.p + k * x.ld, rows) * factor; });
+    }
 }
 
 // y += x factor in one row, or -=
-template <class Columns, class T, int n>
-ZQR_INLINE void update(const Columns& y, int row, const Numbers<T, n>& x, Pack<T> factor, bool subtract)
+template <class Columns>
+ZQR_INLINE void update(const Columns& y, int row, const typename Columns::Row& x, typename Columns::Value factor,
+                       bool subtract)
 {
     const Columns to = y.from(row);
-    unroll<n>([&](auto k) ZQR_LAMBDA {
-        const Pack<T> old = to.load(0, k), more = x.v[k] * factor;
+    unroll<sizeof x.v / sizeof *x.v>([&](auto k) ZQR_LAMBDA {
+        const auto old = to.load(0, k), more = x.v[k] * factor;
         to.store(0, k, subtract ? old - more : old + more);
     });
 }
@@ -118,11 +148,14 @@ ZQR_INLINE void over_columns(int first, int last, const T* b, int ldb, T* c, int
     };
     if constexpr (by_rows) {
         take(ByRows<T, wide, true>{});
+        if (wide > 2) take(ByRows<T, 2, true>{});
         if (wide > 1) take(ByRows<T, 1, true>{});
+        if (Pack<T>::size > 2) take(ByRows<T, 2, false>{});
         if (Pack<T>::size > 1) take(ByRows<T, 1, false>{});
     } else {
         // Columns that share their memory are done one after the other.
         if (ldc) take(ByColumns<T, wide>{});
+        if (ldc && wide > 2) take(ByColumns<T, 2>{});
         take(ByColumns<T, 1>{});
     }
 }

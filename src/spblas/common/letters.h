@@ -15,8 +15,8 @@ struct Letters {
     constexpr bool transposes() const { return op == 't' || op == 'c'; }
     constexpr bool conjugates() const { return op == 's' || op == 'c'; }
 
-    // What is left when kernels share code whatever the base, the triangle and its diagonal
-    constexpr Letters kind() const { return {'_', layout, op, structure, '_', '_'}; }
+    // What is left when kernels share code whatever the base
+    constexpr Letters any_base() const { return {'_', layout, op, structure, triangle, diagonal}; }
 };
 
 // What a stored entry a in row i and column j does to y = op(A) x.

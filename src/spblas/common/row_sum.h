@@ -19,56 +19,59 @@ template <class T> constexpr Order order_of(Order order)
     return sizeof(T) == 8 || (sizeof(T) == 16 && order == Order::blocks) ? order : Order::running;
 }
 
-// sum + term(0) + ... + term(n - 1). A term takes an At and adds itself to a sum.
-template <Order order, class Columns, int width, class Term, class T = typename Columns::Number>
-ZQR_INLINE Numbers<T, width> add_terms(int n, Numbers<T, width> sum, Term term)
+// sum + term(from) + ... + term(to - 1). A term takes an At and adds itself to a sum.
+template <Order order, class Columns, class Term>
+ZQR_INLINE typename Columns::Row add_terms(int from, int to, typename Columns::Row sum, Term term)
 {
-    using Sum = Numbers<T, width>;
-    int done = 0;
+    using T = typename Columns::Number;
+    using Row = typename Columns::Row;
+    using Lanes = decltype(lanes<T>(sum));
     const auto add_pairs = [&](int count) ZQR_LAMBDA {
-        if constexpr (Columns::by_rows) {  // columns fill the registers
-            Sum odd = {};
-            for (const int end = done + (count & ~1); done < end; done += 2) {
-                term(At<T, false>{done}, sum);
-                term(At<T, false>{done + 1}, odd);
+        const int end = from + (count & ~1);
+        // One complex number fills half a register, others go best as they are.
+        if constexpr (Columns::by_rows || !is_complex<T>) {
+            Row odd = {};
+            for (; from < end; from += 2) {
+                term(At<T, false>{from}, sum);
+                term(At<T, false>{from + 1}, odd);
             }
             sum += odd;
-            if (count & 1) term(At<T, false>{done++}, sum);
-        } else {
-            sweep<T>(count, 0, [&](auto at) ZQR_LAMBDA { at.i += done; term(at, sum); }, sum.v);
-            done += count;
+        } else if (from < end) {
+            Lanes pairs = lanes<T>(sum);
+            for (; from < end; from += 2) term(At<T, true>{from}, pairs);
+            sum = joined<Row>(pairs);
         }
+        if (count & 1) term(At<T, false>{from++}, sum);
     };
+    const int n = to - from;
+    if (order != Order::running && n < 1) return sum;  // a row may end before it starts
     if constexpr (order == Order::pairs) add_pairs(n);
-    if constexpr (order == Order::whole_eights || (order == Order::eights && is_complex<T>)) {
-        if (n < 1) return sum;  // a row may end before it starts
-        add_pairs(n & ~7);
-    }
+    if constexpr (order == Order::whole_eights || (order == Order::eights && is_complex<T>)) add_pairs(n & ~7);
     if constexpr (order == Order::eights && is_complex<T>) add_pairs(n & 7);
     if constexpr (order == Order::eights && !is_complex<T>) {
         if (n >= 8) {
-            Sum s[4] = {};
-            for (; done + 8 <= n; done += 8)
-                unroll<4>([&](auto k) ZQR_LAMBDA { term(At<T, true>{done + 2 * k}, s[k]); });
-            s[0] = (s[0] + s[1]) + (s[2] + s[3]);
-            join(s[0].v);
-            sum += s[0];
+            Lanes s[4] = {};
+            for (; from + 8 <= to; from += 8)
+                unroll<4>([&](auto k) ZQR_LAMBDA { term(At<T, true>{from + 2 * k}, s[k]); });
+            sum += joined<Row>((s[0] + s[1]) + (s[2] + s[3]));
         }
     }
     if constexpr (order == Order::blocks) {
         if (n >= 64) {
-            done = n & ~63;
-            Sum total = {};
-            for (int k = 0; k < 64; k += Pack<T>::size) {
-                Sum s = {};
-                for (int i = k; i < done; i += 64) term(At<T, true>{i}, s);
-                total += s;
+            constexpr int size = Pack<T>::size;
+            const int end = from + (n & ~63);
+            Lanes total = {};
+            for (int k = 0; k < 64; k += 4 * size) {  // a line of the cache
+                Lanes s[4] = {};
+                for (int i = from + k; i < end; i += 64)
+                    unroll<4>([&](auto q) ZQR_LAMBDA { term(At<T, true>{i + q * size}, s[q]); });
+                for (const Lanes& part : s) total += part;
             }
-            join(total.v);
-            sum += total;
+            from = end;
+            sum += joined<Row>(total);
         }
     }
-    for (; done < n; done++) term(At<T, false>{done}, sum);
+    for (; from < to; from++) term(At<T, false>{from}, sum);
     return sum;
 }
 

@@ -17,11 +17,11 @@ void multiply_in_panels(const int* first, const int* last, const int* m, const i
                         const int* rowind, const int* colind, const int* nnz, const T* b, const int* ldb, const void*,
                         const void*, T* panel, T* sums)
 {
-    constexpr Letters l = {'1', 'c', 'n', 'g', '_', '_'};
+    constexpr Letters general = {'_', 'c', 'n', 'g', '_', '_'};
     const int width = *last, height = *m > *k ? *m : *k;
     dft::gather_lines(width, *k, panel, width, b, *ldb, 1);
     const Coo<T> a = {val, rowind, colind, *nnz};
-    multiply_columns<uses(l), true, true>(l, *first, *last, a, *alpha, panel, width, sums, width);
+    multiply_columns<general>(1, *first, *last, a, *alpha, panel, width, sums, width);
     dft::scatter_lines(width, height, sums, width, panel, height, 1);
 }
 

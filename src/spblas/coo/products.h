@@ -16,35 +16,32 @@ template <class T> struct Coo {
 
 // y += alpha op(A) x, each y in the order of the entries, whose indices address x and y. An entry adds (alpha a) x, or
 // a (alpha x) unless it is on the diagonal.
-template <Uses use, bool value_first, class T, class Columns>
-__attribute__((noinline, noclone))  // shared by kernels that differ in numbers only
-void multiply_entries(const Coo<T>& a, Part part, T scale, Columns x, Columns y)
+template <Uses use, Part part, bool value_first, class T, class Columns>
+__attribute__((noinline, noclone))  // shared by kernels that differ in the index base only
+void multiply_entries(const Coo<T>& a, T scale, Columns x, Columns y)
 {
-    using Row = decltype(x.load(0));
-    const Pack<T> alpha = all(scale);
-    for (int from = 0, to; from < a.count; from = to) {
-        const int i = a.rows[from];
-        for (to = from + 1; to < a.count && a.rows[to] == i;) to++;
-        const Entries<T> row = {a.values + from, a.columns + from, to - from};
-        runs(row, part.row(i), [&](const Entries<T>& e) ZQR_LAMBDA {
-            Row sum = y.load(i);
-            for (int p = 0; p < e.count; p++) {
-                const At<T, false> at = {p};
-                const Pack<T> value = conjugate(x.factors(at, e.values), use.row == Uses::conjugated);
-                if (value_first || e.columns[p] == i) add_product(sum, x, at, e.columns, value * alpha);
-                else sum += x.load(e.columns[p]) * alpha * value;
-            }
-            y.store(i, sum);
-        });
-        if constexpr (use.by_column()) {
-            const Row xi = value_first ? x.load(i) : x.load(i) * alpha;
-            runs(row, part.strict(i), [&](const Entries<T>& e) ZQR_LAMBDA {
-                for (int p = 0; p < e.count; p++) {
-                    const Pack<T> value = conjugate(x.factor(e.values + p), use.column == Uses::conjugated);
-                    update(y, e.columns[p], xi, value_first ? value * alpha : value, use.subtract);
-                }
-            });
+    using Row = typename Columns::Row;
+    const auto alpha = x.factor(&scale);
+    for (int p = 0; p < a.count;) {
+        const int i = a.rows[p];
+        if (!part.has(a.columns[p], i)) {  // y may end before this row
+            p++;
+            continue;
         }
+        Row sum = y.load(i);
+        const Row xi = !use.by_column() ? Row{} : value_first ? x.load(i) : x.load(i) * alpha;
+        do {
+            const int j = a.columns[p];
+            if (!part.has(j, i)) continue;
+            const auto value = x.factor(a.values + p), by_row = conjugate(value, use.row == Uses::conjugated);
+            if (value_first || j == i) add_product(sum, x, At<T, false>{p}, a.columns, by_row * alpha);
+            else sum += x.load(j) * alpha * by_row;
+            if (use.by_column() && j != i) {
+                const auto by_column = conjugate(value, use.column == Uses::conjugated);
+                update(y, j, xi, value_first ? by_column * alpha : by_column, use.subtract);
+            }
+        } while (++p < a.count && a.rows[p] == i);
+        y.store(i, sum);
     }
 }
 
@@ -58,9 +55,9 @@ void coo_mvout_par(const int* first, const int* last, const int* m, const int*, 
     constexpr bool splits = l.structure == 'g' ? l.base == '1' : l.structure != 't' && l.structure != 'd';
     constexpr bool value_first = l.structure == 'g' || l.structure == 'd' || (l.structure == 't' && !l.unit());
     const int from = splits ? *first - 1 : 0, to = splits ? *last : *nnz;
-    multiply_entries<uses(l), value_first>(Coo<T>{val, rowind, colind, 0}.part(from, to), Part(l), *alpha,
-                                           ByColumns<T, 1>{const_cast<T*>(x) - l.first_index(), 0},
-                                           ByColumns<T, 1>{y - l.first_index(), 0});
+    multiply_entries<uses(l), Part(l), value_first>(Coo<T>{val, rowind, colind, 0}.part(from, to), *alpha,
+                                                    ByColumns<T, 1>{const_cast<T*>(x) - l.first_index(), 0},
+                                                    ByColumns<T, 1>{y - l.first_index(), 0});
     if (l.unit()) add_scaled(*alpha, x, 0, y, 0, 1, *m);
 }
 
@@ -74,18 +71,22 @@ void coo_mvout_seq(const int* m, const int* k, const T* alpha, const T* val, con
 
 // ---- Times a matrix
 
-template <Uses use, bool value_first, bool rows, class T>
-void multiply_columns(Letters l, int first, int last, const Coo<T>& a, T alpha, const T* b, int ldb, T* c, int ldc)
+template <Letters l, class T>
+void multiply_columns(int first_index, int first, int last, const Coo<T>& a, T alpha, const T* b, int ldb, T* c,
+                      int ldc)
 {
-    constexpr int wide = rows ? 4 : 2;
+    constexpr Uses use = uses(l);
+    constexpr bool rows = l.by_rows(), symmetric = l.structure == 's' || l.structure == 'h';
+    constexpr bool value_first = !symmetric && !(l.structure == 't' && l.unit());
+    constexpr int wide = use.both() ? 2 : 4;
     // Entries stay in the cache for all columns, unless these share their memory and have to follow one another.
     const int block = rows || ldc ? 4096 : a.count;
-    b -= l.first_index() * (rows ? ldb : 1);
-    c -= l.first_index() * (rows ? ldc : 1);
+    b -= first_index * (rows ? ldb : 1);
+    c -= first_index * (rows ? ldc : 1);
     for (int from = 0; from < a.count; from += block) {
         const Coo<T> part = a.part(from, a.count - from < block ? a.count : from + block);
         over_columns<rows, wide>(first, last, b, ldb, c, ldc, [&](auto x, auto y) {
-            multiply_entries<use, value_first>(part, Part(l), alpha, x, y);
+            multiply_entries<use, Part(l), value_first>(part, alpha, x, y);
         });
     }
 }
@@ -95,7 +96,7 @@ void coo_mmout_par(const int* first, const int* last, const int* m, const int* k
                    const int* rowind, const int* colind, const int* nnz, const T* b, const int* ldb, T* c,
                    const int* ldc, const T* beta)
 {
-    constexpr bool rows = l.by_rows(), symmetric = l.structure == 's' || l.structure == 'h';
+    constexpr bool rows = l.by_rows();
     const int columns = *last - *first + 1;
     if (columns < 1) return;
     const auto lines = [=](int height) { return rows ? height : columns; };
@@ -104,8 +105,8 @@ void coo_mmout_par(const int* first, const int* last, const int* m, const int* k
     const auto offset = [=](int ld) { return (*first - 1) * (rows ? 1 : ld); };
     scale(*beta, c + offset(*ldc), *ldc, lines(height), length(height));
     if constexpr (!(l.structure == 'd' && l.unit()))
-        multiply_columns<uses(l), !symmetric && !(l.structure == 't' && l.unit()), rows>(
-            l, *first, *last, Coo<T>{val, rowind, colind, *nnz}, *alpha, b, *ldb, c, *ldc);
+        multiply_columns<l.any_base()>(l.first_index(), *first, *last, Coo<T>{val, rowind, colind, *nnz}, *alpha, b,
+                                       *ldb, c, *ldc);
     if (l.unit()) add_scaled(*alpha, b + offset(*ldb), *ldb, c + offset(*ldc), *ldc, lines(*m), length(*m));
 }
 

@@ -9,21 +9,21 @@
 namespace zqr::spblas {
 
 // Without memory: looks through all entries for each row.
-template <bool conjugated, class T>
-void solve_by_search(Letters l, int first, int last, int m, const Coo<T>& a, T* c, int row_step, int column_step)
+template <Letters l, class T>
+void solve_by_search(int base, int first, int last, int m, const Coo<T>& a, T* c, int row_step, int column_step)
 {
-    const bool lower = l.triangle == 'l';
+    constexpr bool lower = l.triangle == 'l';
     for (int j = first - 1; j < last; j++) {
         T* y = c + j * column_step;
         for (int step = 0; step < m; step++) {
-            const int i = lower ? step : m - 1 - step, index = i + l.first_index();
+            const int i = lower ? step : m - 1 - step, index = i + base;
             T sum(0), divisor(0);
             for (int p = 0; p < a.count; p++) {
                 if (a.rows[p] != index) continue;
-                const T value = conjugated ? conj(a.values[p]) : a.values[p];
+                const T value = l.conjugates() ? conj(a.values[p]) : a.values[p];
                 const int column = a.columns[p];
                 if (column == index) divisor = value;
-                else if ((column < index) == lower) sum += value * y[(column - l.first_index()) * row_step];
+                else if ((column < index) == lower) sum += value * y[(column - base) * row_step];
             }
             T& number = y[i * row_step];
             number = l.unit() ? number - sum : fast_quotient(T(number - sum), divisor);
@@ -31,18 +31,15 @@ void solve_by_search(Letters l, int first, int last, int m, const Coo<T>& a, T* 
     }
 }
 
-template <Letters kind, class T>
-void solve_entries(Letters l, int first, int last, int m, const Coo<T>& a, T* c, int ld)
+template <Letters l, class T> void solve_entries(int base, int first, int last, int m, const Coo<T>& a, T* c, int ld)
 {
-    constexpr bool rows = kind.by_rows();
+    constexpr bool rows = l.by_rows(), lower = l.triangle == 'l', unit = l.unit();
     if (last < first || m < 1) return;
-    const bool lower = l.triangle == 'l', unit = l.unit();
-    const int base = l.first_index();
     const uint64_t size = (uint64_t)a.count + m;
     const Work<int> starts(m + 1ull), columns(size);
     const Work<T> values(size);
     if (!(starts && columns && values))
-        return solve_by_search<kind.conjugates()>(l, first, last, m, a, c, rows ? ld : 1, rows ? 1 : ld);
+        return solve_by_search<l>(base, first, last, m, a, c, rows ? ld : 1, rows ? 1 : ld);
 
     // All rows have a diagonal, which is zero unless it is stored. Those above the diagonal begin with it, and are
     // summed from their last entry on.
@@ -65,8 +62,8 @@ void solve_entries(Letters l, int first, int last, int m, const Coo<T>& a, T* c,
         const int i = a.rows[p] - base;
         if (a.rows[p] == a.columns[p]) values[lower ? starts[i + 1] - 1 : starts[i]] = a.values[p];
     }
-    solve_columns<kind, Order::running>(l, base, first, last, m, (const T*)nullptr,
-                                        Csr<T>{values, columns, starts, starts + 1}, true, c, ld);
+    solve_columns<l, Order::running, true>(base, first, last, m, (const T*)nullptr,
+                                           Csr<T>{values, columns, starts, starts + 1}, c, ld);
 }
 
 // Divides by each stored diagonal in turn.
@@ -91,7 +88,7 @@ void coo_smout_par(const int* first, const int* last, const int* m, const int*, 
     const Coo<T> a = {val, rowind, colind, *nnz};
     if constexpr (l.structure == 'd')
         divide_by_diagonals<l.conjugates()>(l.first_index(), *first, *last, a, b, rows ? *ldb : 1, rows ? 1 : *ldb);
-    else solve_entries<l.kind()>(l, *first, *last, *m, a, b, *ldb);
+    else solve_entries<l.any_base()>(l.first_index(), *first, *last, *m, a, b, *ldb);
 }
 
 template <class T, Letters l>

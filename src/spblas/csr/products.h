@@ -26,23 +26,24 @@ constexpr Rounding vector_rounding(Letters l)
     }
 }
 
+// The same without what makes no difference, so that kernels can share their code
+template <class T> constexpr Rounding rounding(Letters l, Rounding r)
+{
+    return {r.alpha, uses(l).by_row() ? order_of<T>(r.order) : Order::running, r.unit};
+}
+
 template <class T, Letters l>
 void csr_mvout_par(const int* first, const int* last, const int*, const int* k, const T* alpha, const T* val,
                    const int* indx, const int* pntrb, const int* pntre, const T* x, T* y, const T* beta)
 {
     constexpr Uses use = uses(l);
-    constexpr Rounding rounding = vector_rounding(l);
-    Old<T> old(*beta);
-    if (use.by_column()) {
-        scale(*beta, y, 0, 1, *k);
-        old.kind = Old<T>::kept;
-    }
+    if (use.by_column()) scale(*beta, y, 0, 1, *k);
     if (*last < *first) return;
     // Who adds up the parts of such a product expects the vectors to begin at row `first`.
     const bool from_first = l.structure == 's' && l.op == 'n' && l.triangle == 'u' && !l.unit();
     const int origin = l.first_index() + (from_first ? *first - 1 : 0);
-    multiply_rows<use, rounding.alpha, order_of<T>(rounding.order), l.structure == 'g'>(
-        *first - 1, *last, l.first_index(), Csr<T>{val, indx, pntrb, pntre}, Part(l), rounding.unit, *alpha, old,
+    multiply_rows<use, Part(l), rounding<T>(l, vector_rounding(l))>(
+        *first - 1, *last, l.first_index(), Csr<T>{val, indx, pntrb, pntre}, *alpha, *beta,
         ByColumns<T, 1>{const_cast<T*>(x) - origin, 0}, ByColumns<T, 1>{y - origin, 0});
 }
 
@@ -53,10 +54,9 @@ void multiply_by_diagonal(int m, int first_index, const Csr<T>& matrix, bool con
     if (m < 1) return;
     const Csr<T> a = matrix.from_zero();
     for (int i = 0; i < m; i++) {
-        const Entries<T> row = a.row(i);
-        for (int p = 0; p < row.count; p++)
-            if (row.columns[p] == i + first_index)
-                y[i] += alpha * (conjugated ? conj(row.values[p]) : row.values[p]) * x[i];
+        for (int p = a.starts[i]; p < a.ends[i]; p++)
+            if (a.columns[p] == i + first_index)
+                y[i] += alpha * (conjugated ? conj(a.values[p]) : a.values[p]) * x[i];
     }
 }
 
@@ -97,52 +97,47 @@ template <class T> struct Operands {
 };
 
 // Rows `begin` to before `end` of A, columns `first` to `last` of B and C
-template <Uses use, Rounding::Alpha place, Order order, bool whole, bool rows, class T>
-void multiply_columns(Letters l, int begin, int end, int first, int last, const Csr<T>& a, T alpha, Old<T> old,
+template <Uses use, Letters l, class T>
+void multiply_columns(int first_index, int begin, int end, int first, int last, const Csr<T>& a, T alpha, T beta,
                       Operands<T> d)
 {
+    constexpr bool rows = l.by_rows();
+    constexpr Rounding how = rounding<T>(l, matrix_rounding(l));
     // Registers are few: two sums, or a sum and an update, need twice as many.
-    constexpr int wide = (rows ? order == Order::pairs : use.both()) ? 2 : 4;
-    const int base = l.first_index(), block = rows ? 128 : 8192;
-    d.b -= base * (rows ? d.ldb : 1);
-    d.c -= base * (rows ? d.ldc : 1);
+    constexpr int wide = use.both() || (rows && how.order == Order::pairs) ? 2 : 4, block = rows ? 128 : 8192;
+    d.b -= first_index * (rows ? d.ldb : 1);
+    d.c -= first_index * (rows ? d.ldc : 1);
     for (int from = begin; from < end; from += block) {
         const int to = end - from < block ? end : from + block;
         over_columns<rows, wide>(first, last, d.b, d.ldb, d.c, d.ldc, [&](auto x, auto y) {
-            const auto unit = matrix_rounding(l).unit;
-            multiply_rows<use, place, order, whole>(from, to, base, a, Part(l), unit, alpha, old, x, y);
+            multiply_rows<use, Part(l), how>(from, to, first_index, a, alpha, beta, x, y);
         });
     }
 }
 
-template <Letters kind, class T>
-void multiply_matrix(Letters l, int first, int last, int m, int n, int k, const Csr<T>& a, T alpha, T beta,
+template <Letters l, class T>
+void multiply_matrix(int first_index, int first, int last, int m, int n, int k, const Csr<T>& a, T alpha, T beta,
                      Operands<T> d)
 {
-    constexpr Uses use = uses(kind);
-    constexpr bool rows = kind.by_rows(), whole = kind.structure == 'g';
-    constexpr auto place = matrix_rounding(kind).alpha;
-    constexpr Order order = order_of<T>(matrix_rounding(kind).order);
-    Old<T> old(beta);
+    constexpr Uses use = uses(l);
+    constexpr bool rows = l.by_rows();
     if (last < first) return;
-    if constexpr (kind.structure == 'g' && rows && !kind.transposes()) {
-        multiply_columns<use, place, order, whole, rows>(l, first - 1, last, 1, n, a, alpha, old, d);
+    if constexpr (l.structure == 'g' && rows && !l.transposes()) {
+        multiply_columns<use, l>(first_index, first - 1, last, 1, n, a, alpha, beta, d);
     } else if (!rows && !d.ldc && first < last) {
         // Columns that share their memory are done one after the other.
-        for (int j = first; j <= last; j++) multiply_matrix<kind>(l, j, j, m, n, k, a, alpha, beta, d);
-    } else if constexpr (kind.structure == 'a') {
-        // The mirrored entries follow when all rows have been summed.
+        for (int j = first; j <= last; j++) multiply_matrix<l>(first_index, j, j, m, n, k, a, alpha, beta, d);
+    } else if constexpr (l.structure == 'a' && l.triangle == 'u') {
+        // Mirrored entries follow when their rows have been summed, so those of an upper triangle wait.
         constexpr Uses direct = {use.row, Uses::none, false}, mirrored = {Uses::none, use.column, true};
-        multiply_columns<direct, place, order, whole, rows>(l, 0, m, first, last, a, alpha, old, d);
-        old.kind = Old<T>::kept;
-        multiply_columns<mirrored, place, Order::running, whole, rows>(l, 0, m, first, last, a, alpha, old, d);
+        multiply_columns<direct, l>(first_index, 0, m, first, last, a, alpha, beta, d);
+        multiply_columns<mirrored, l>(first_index, 0, m, first, last, a, alpha, beta, d);
     } else {
         if (use.by_column()) {
             const int height = use.both() ? m : k, width = last - first + 1;
             scale(beta, d.c + (first - 1) * (rows ? 1 : d.ldc), d.ldc, rows ? height : width, rows ? width : height);
-            old.kind = Old<T>::kept;
         }
-        multiply_columns<use, place, order, whole, rows>(l, 0, m, first, last, a, alpha, old, d);
+        multiply_columns<use, l>(first_index, 0, m, first, last, a, alpha, beta, d);
     }
 }
 
@@ -151,8 +146,8 @@ void csr_mmout_par(const int* first, const int* last, const int* m, const int* n
                    const T* val, const int* indx, const int* pntrb, const int* pntre, const T* b, const int* ldb, T* c,
                    const int* ldc, const T* beta)
 {
-    multiply_matrix<l.kind()>(l, *first, *last, *m, *n, *k, Csr<T>{val, indx, pntrb, pntre}, *alpha, *beta,
-                              Operands<T>{b, *ldb, c, *ldc});
+    multiply_matrix<l.any_base()>(l.first_index(), *first, *last, *m, *n, *k, Csr<T>{val, indx, pntrb, pntre}, *alpha,
+                                  *beta, Operands<T>{b, *ldb, c, *ldc});
 }
 
 template <class T, Letters l>

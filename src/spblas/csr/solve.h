@@ -7,31 +7,6 @@
 
 namespace zqr::spblas {
 
-// Where a row has its diagonal, and which entries lie beside it in the triangle that counts. Rows hold what is left of
-// the diagonal first. Without a diagonal a unit solve has nothing to skip; others take the entry that stands in its
-// place.
-struct Split {
-    int diagonal, from, to;
-
-    template <class T> ZQR_INLINE Split(const Entries<T>& row, int index, bool lower, bool unit, bool from_end)
-    {
-        int p = from_end ? row.count - 1 : 0;
-        if (from_end) while (p >= 0 && row.columns[p] > index) p--;
-        else while (p < row.count && row.columns[p] < index) p++;
-        const bool found = p >= 0 && p < row.count, beside = unit && found && row.columns[p] != index;
-        const bool skipped = found && !beside;
-        diagonal = found ? p : -1;
-        from = lower ? 0 : p + skipped;
-        to = !lower ? row.count : from_end ? p + !skipped : p;
-    }
-    // A missing diagonal is a zero.
-    template <class T> ZQR_INLINE T divisor(const Entries<T>& row, bool conjugated) const
-    {
-        const T stored = diagonal < 0 ? T(0) : row.values[diagonal];
-        return conjugated ? conj(stored) : stored;
-    }
-};
-
 // Reciprocals of subnormal numbers may overflow although what they are multiplied with is as small.
 template <class T> ZQR_INLINE bool has_reciprocal(T x) { return magnitude(x) >= std::numeric_limits<Real<T>>::min(); }
 
@@ -51,35 +26,41 @@ template <class Columns, class T> ZQR_INLINE void divide(Columns y, int row, T d
 }
 
 // Solves op(A) x = y for one triangle of A, in the steps `begin` to before `end` of the m that it takes, a row each.
-template <Letters kind, Order order, class T, class Columns>
-__attribute__((noinline, noclone))  // shared by kernels that differ in numbers only
-void solve_rows(int begin, int end, int m, int first_index, const Csr<T>& matrix, Letters l, bool divides, Columns y)
+// Rows hold what is left of the diagonal first. Without a diagonal a unit solve has nothing to skip; others take the
+// entry that stands in its place, or a zero.
+template <Letters l, Order order, bool divides, class T, class Columns>
+__attribute__((noinline, noclone))  // shared by kernels that differ in the index base only
+void solve_rows(int begin, int end, int m, int first_index, const Csr<T>& matrix, Columns y)
 {
+    using Row = typename Columns::Row;
+    constexpr bool lower = l.triangle == 'l', transposed = l.transposes(), unit = l.unit();
     if (begin >= end) return;
     const Csr<T> a = matrix.from_zero();
-    constexpr int n = sizeof(y.load(0)) / 16;
-    using Row = Numbers<T, n>;
-    const bool lower = l.triangle == 'l', unit = l.unit(), downwards = lower != kind.transposes();
     for (int step = begin; step < end; step++) {
-        const int i = downwards ? step : m - 1 - step, index = i + first_index;
-        const Entries<T> row = a.row(i);
-        const Split split(row, index, lower, unit, lower && kind.transposes());
-        const T divisor = unit ? T(1) : split.divisor(row, kind.conjugates());
-        const T* values = row.values + split.from;
-        const int *columns = row.columns + split.from, count = split.to - split.from;
-        if constexpr (kind.transposes()) {
+        const int i = lower != transposed ? step : m - 1 - step, index = i + first_index;
+        const int from = a.starts[i], to = a.ends[i];
+        const auto term = [&](auto at, auto& sum) ZQR_LAMBDA {
+            add_product(sum, y, at, a.columns, conjugate(factors<Columns>(at, a.values), l.conjugates()));
+        };
+        Row sum = {};
+        int p = from;
+        if constexpr (lower && transposed) for (p = to - 1; p >= from && a.columns[p] > index;) p--;
+        else for (; p < to && a.columns[p] < index; p++) if constexpr (lower) term(At<T, false>{p}, sum);
+        const bool found = p >= from && p < to, skipped = found && (!unit || a.columns[p] == index);
+        const T stored = unit ? T(1) : found ? a.values[p] : T(0), divisor = l.conjugates() ? conj(stored) : stored;
+
+        if constexpr (transposed) {
             if (!unit) divide(y, index, divisor);
             const Row x = y.load(index);
-            for (int p = 0; p < count; p++)
-                update(y, columns[p], x, conjugate(y.factor(values + p), kind.conjugates()), true);
+            for (int q = lower ? from : p + skipped, end = lower ? p + !skipped : to; q < end; q++)
+                update(y, a.columns[q], x, conjugate(y.factor(a.values + q), l.conjugates()), true);
         } else {
-            const Row sum = add_terms<order, Columns>(count, Row{}, [&](auto at, Row& sum) ZQR_LAMBDA {
-                add_product(sum, y, at, columns, conjugate(y.factors(at, values), kind.conjugates()));
-            });
+            if constexpr (!lower) sum = add_terms<order, Columns>(p + skipped, to, sum, term);
             const Row rest = y.load(index) - sum;
             // With several right-hand sides a reciprocal may be cheaper, and callers know its rounding.
             if (!unit && !divides && has_reciprocal(divisor)) {
-                y.store(index, rest * all(fast_quotient(T(1), divisor)));
+                const T reciprocal = fast_quotient(T(1), divisor);
+                y.store(index, rest * y.factor(&reciprocal));
                 continue;
             }
             y.store(index, rest);
@@ -103,25 +84,27 @@ void solve_diagonal(int begin, int end, int first_index, const Csr<T>& matrix, b
     const Csr<T> a = matrix.from_zero();
     for (int i = begin; i < end; i++) {
         const int index = i + first_index;
-        const Entries<T> row = a.row(i);
-        const T divisor = Split(row, index, true, false, false).divisor(row, conjugated);
-        if (has_reciprocal(divisor)) y.store(index, y.load(index) * all(fast_quotient(alpha, divisor)));
-        else multiply_first(y, index, alpha, divisor);
+        int p = a.starts[i];
+        while (p < a.ends[i] && a.columns[p] < index) p++;
+        const T stored = p < a.ends[i] ? a.values[p] : T(0), divisor = conjugated ? conj(stored) : stored;
+        if (has_reciprocal(divisor)) {
+            const T factor = fast_quotient(alpha, divisor);
+            y.store(index, y.load(index) * y.factor(&factor));
+        } else multiply_first(y, index, alpha, divisor);
     }
 }
 
-template <Letters kind, Order order, class T>
-void solve_columns(Letters l, int first_index, int first, int last, int m, const T* alpha, const Csr<T>& a,
-                   bool divides, T* c, int ld)
+template <Letters l, Order order, bool divides, class T>
+void solve_columns(int first_index, int first, int last, int m, const T* alpha, const Csr<T>& a, T* c, int ld)
 {
-    constexpr bool rows = kind.by_rows();
+    constexpr bool rows = l.by_rows();
     constexpr int wide = order == Order::running ? 4 : 2, block = rows ? 128 : 8192;
     c -= first_index * (rows ? ld : 1);
     for (int from = 0; from < m; from += block) {
         const int to = m - from < block ? m : from + block;
         over_columns<rows, wide>(first, last, c, ld, c, ld, [&](auto, auto y) {
-            if constexpr (kind.structure == 'd') solve_diagonal(from, to, first_index, a, kind.conjugates(), *alpha, y);
-            else solve_rows<kind, order>(from, to, m, first_index, a, l, divides, y);
+            if constexpr (l.structure == 'd') solve_diagonal(from, to, first_index, a, l.conjugates(), *alpha, y);
+            else solve_rows<l, order, divides>(from, to, m, first_index, a, y);
         });
     }
 }
@@ -131,9 +114,9 @@ void csr_svout_seq(const int* m, const T* alpha, const T* val, const int* indx, 
                    T* y)
 {
     if (*m < 1) return;
-    constexpr Letters kind = Letters{'_', 'f', l.op, l.structure, '_', '_'};
-    solve_columns<kind, solve_order<T>(l, true)>(
-        l, l.first_index(), 1, 1, *m, alpha, Csr<T>{val, indx, pntrb, pntre}, true, y, 0);
+    constexpr Letters by_columns = {'_', 'f', l.op, l.structure, l.triangle, l.diagonal};
+    solve_columns<by_columns, solve_order<T>(l, true), true>(l.first_index(), 1, 1, *m, alpha,
+                                                             Csr<T>{val, indx, pntrb, pntre}, y, 0);
 }
 
 template <class T, Letters l>
@@ -142,8 +125,8 @@ void csr_smout_par(const int* first, const int* last, const int* m, const int*, 
 {
     if (*m < 1) return;
     const int first_index = l.base == '0' ? *indxshift : 1 - *indxshift;
-    solve_columns<l.kind(), solve_order<T>(l, false)>(
-        l, first_index, *first, *last, *m, alpha, Csr<T>{val, indx, pntrb, pntre}, false, c, *ldc);
+    solve_columns<l.any_base(), solve_order<T>(l, false), false>(first_index, *first, *last, *m, alpha,
+                                                                 Csr<T>{val, indx, pntrb, pntre}, c, *ldc);
 }
 
 } // namespace zqr::spblas

@@ -4,11 +4,14 @@
 namespace zqr::spblas {
 namespace {
 
-using Number = Numbers<double, 1>;
-
-auto terms(const double* values, const int* columns, const double* x)
+// The sum of the products of a row, from position `from` to before `to`
+template <Order order> double row_sum(int from, int to, const double* values, const int* columns, const double* x)
 {
-    return [=](auto at, Number& sum) { sum.v[0] += at.load(values) * at.load(x, columns); };
+    using Vector = ByColumns<double, 1>;
+    const auto term = [=](auto at, auto& sum) ZQR_LAMBDA {
+        add_product(sum, Vector{const_cast<double*>(x), 0}, at, columns, factors<Vector>(at, values));
+    };
+    return add_terms<order, Vector>(from, to, {}, term).v[0];
 }
 
 } // namespace
@@ -45,8 +48,7 @@ ZQR_EXPORT void zqr_spblas_r7v_dcsrsymmvs(const int* lower, const int* n, const 
             *lower ? to-- : from++;
         }
         for (int p = from; p < to; p++) y[indx[p]] += val[p] * x[i];
-        const auto term = terms(val + from, indx + from, x);
-        y[i] += add_terms<Order::whole_eights, ByColumns<double, 1>>(to - from, Number{}, term).v[0].first();
+        y[i] += row_sum<Order::whole_eights>(from, to, val, indx, x);
     }
 }
 
@@ -58,11 +60,7 @@ ZQR_EXPORT void zqr_spblas_r7v_dcscgss(const int* n, const double* val, const in
         for (int p = pntr[c]; p < pntr[c + 1]; p++) b[indx[p]] -= val[p] * t;
         y[c] = b[c] / diag[c];
     }
-    for (int r = *n - 1; r >= 0; r--) {
-        const int from = pntr[r];
-        const auto term = terms(val + from, indx + from, y);
-        y[r] -= add_terms<Order::eights, ByColumns<double, 1>>(pntr[r + 1] - from, Number{}, term).v[0].first();
-    }
+    for (int r = *n - 1; r >= 0; r--) y[r] -= row_sum<Order::eights>(pntr[r], pntr[r + 1], val, indx, y);
 }
 
 } // namespace zqr::spblas
