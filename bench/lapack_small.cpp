@@ -38,6 +38,8 @@ BENCH(lapack_small)
             fresh(a);
             zqr_lapack_ps_r7v_dgeqrf_small(&n, &n, x.get(), &n, tau, work, &room, &info);
         });
+        row("dlange F" + order, 2. * n * n, "double",
+            [=, &n] { zqr_lapack_ps_r7v_xdlange("F", &n, &n, a.get(), &n, work); });
     }
 }
 

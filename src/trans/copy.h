@@ -16,8 +16,8 @@ void copy_transposed(size_t m, size_t n, const F& f, const T* a, size_t lda, T* 
     };
     if ((m == 1 && ldb == 1) || (n == 1 && lda == 1))
         sweep<T>(m * n, 0, [=](auto at) { at.store(b, f(at.load(a))); });
-    // Short lines of b that lie whole KB apart share a few places in the cache. Faster loops have so many stores under way
-    // that these push each other out, and take up to ten times as long.
+    // Short lines of b that lie whole KB apart share a few places in the cache. Faster loops have so many stores under
+    // way that these push each other out, and take up to ten times as long.
     else if (m <= 16 && ldb * sizeof(T) % 1024 == 0)
         for (size_t j = 0; j < n; j++)
             for (size_t i = 0; i < m; i++) store1(b + j * ldb + i, f(load1(a + i * lda + j)));

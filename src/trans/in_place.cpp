@@ -48,8 +48,8 @@ template <class T, class F> void transpose_square(size_t n, T* ab, size_t ld, co
         for (; i + side <= n; i += side)
             for (size_t j = 0; j <= i; j += side) exchange_blocks<T, side>(ab + i * ld + j, ab + j * ld + i, ld, f);
     };
-    // Lines that lie whole pages apart, or nearly so, share a place in the cache; 16 of floats are too many at half pages
-    // already. With longer pieces of them it takes up to six times less.
+    // Lines that lie whole pages apart, or nearly so, share a place in the cache; a strip of floats has so many that
+    // half pages are enough. With longer pieces of them it takes up to six times less.
     if ((ld * sizeof(T) + 15) % page < 31) {
         exchange_squares(std::integral_constant<size_t, 4 * block<T>>());
         exchange_squares(std::integral_constant<size_t, block<T>>());

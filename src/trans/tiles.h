@@ -16,11 +16,6 @@ template <class T, int size> struct Tile {
         for (auto& row : t.row) row = f(row);
         return t;
     }
-    ZQR_INLINE friend Tile operator+(Tile a, const Tile& b)
-    {
-        for (int r = 0; r < size; r++) a.row[r] += b.row[r];
-        return a;
-    }
     ZQR_INLINE friend Tile transposed(const Tile& t)
     {
         if constexpr (size == 1) return t;
@@ -59,9 +54,9 @@ template <class T, int tile_size> struct TileAt {
 // Elements in a cache line
 template <class T> constexpr size_t block = 64 / sizeof(T);
 
-// Calls step(tile, x, y) for the tiles of a, m lines of n elements: x is where one begins, y where its mirror image does
-// in b. Strips of a as wide as a cache line are taken from the first line to the last. If m or n is no multiple of the
-// size, the last tiles overlap those before them.
+// Calls step(tile, x, y) for the tiles of a, m lines of n elements: x is where one begins, y where its mirror image in
+// b does. Strips of a as wide as a cache line are taken from the first line to the last. If m or n is no multiple of
+// the size, the last tiles overlap those before them.
 template <size_t size, int wide = 4, class T, class U, class Step>
 ZQR_INLINE void turn_tiles(size_t m, size_t n, T* a, size_t lda, U* b, size_t ldb, Step step)
 {
