@@ -17,8 +17,11 @@ int convolution_length(int n, bool for_caller)
         if (length >= least) return length;
     int length = 8192;
     while (length < least) length *= 2;
-    for (const int sixteenths : {9, 10, 12})  // 70, 80 and 90 % of the time of a power of two
-        if (length / 16 * sixteenths >= least && (sixteenths == 10 || !for_caller)) return length / 16 * sixteenths;
+    // These take 70, 80 and 90 % of the time of a power of two, the last one while they fit into the cache.
+    for (const int sixteenths : {9, 10, 12}) {
+        const bool pays = sixteenths == 10 || (!for_caller && (sixteenths == 9 || length < 1 << 20));
+        if (pays && length / 16 * sixteenths >= least) return length / 16 * sixteenths;
+    }
     return length;
 }
 
