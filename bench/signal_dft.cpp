@@ -47,5 +47,5 @@ BENCH(signal_dft)
 {
     for (const int n : {16, 60, 64, 89, 274, 315, 1000, 1024, 1155, 4096, 5454, 10007, 16384, 1 << 20}) complex_row(n);
     for (const int n : {60, 1000, 1024, 4096}) complex_single_row(n);
-    for (const int n : {60, 315, 793, 1000, 1024, 1155, 4096}) real_row(n);
+    for (const int n : {60, 315, 793, 1000, 1009, 1024, 1155, 4096}) real_row(n);
 }

@@ -134,7 +134,7 @@ TYPED_TEST(Dft, RealOfAnyLength)
     using A = typename TestFixture::A;
     using T = TypeParam;
     auto all = lengths();
-    for (const int n : {63, 75, 105, 169, 243, 315, 1309, 2187}) all.push_back(n);
+    for (const int n : {63, 75, 105, 169, 243, 257, 315, 1309, 2187}) all.push_back(n);
     for (const int n : all) {
         const auto x = this->numbers(n);
         auto want = this->naive({x.begin(), x.end()});
