@@ -5,7 +5,7 @@
 #include "dft/backends/plans.h"
 #include "dft/codelets/kernels.h"
 #include "signal/codelets/columns.h"
-#include "signal/dft/ctx.h"
+#include "signal/dft/plan.h"
 #include <algorithm>
 #include <bit>
 #include <cmath>

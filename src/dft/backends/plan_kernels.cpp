@@ -1,7 +1,7 @@
 #include "dft/backends/plan_kernels.h"
 #include "dft/backends/moves.h"
 #include "dft/backends/plans.h"
-#include "signal/dft/ctx.h"
+#include "signal/dft/plan.h"
 #include "signal/gen/lanes.h"
 #include "signal/half_spectrum.h"
 

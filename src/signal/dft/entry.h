@@ -1,7 +1,7 @@
 // The checks of all entries.
 #pragma once
 
-#include "ctx.h"
+#include "plan.h"
 
 namespace zqr::signal {
 

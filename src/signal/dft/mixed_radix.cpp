@@ -1,7 +1,7 @@
 // Transforms of lengths with small factors, by decimation in time: a first pass without twiddles that reads the
 // input in digit-reversed order, then for each level a pass that joins spectra. Between passes the numbers lie in
 // the blocks of real and imaginary parts that the passes work on.
-#include "ctx.h"
+#include "plan.h"
 #include "exported.h"
 #include "kernels.h"
 

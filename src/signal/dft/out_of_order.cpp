@@ -1,6 +1,6 @@
 // Transforms that leave the spectrum in the digit-reversed order in which it falls out, and their inverses. Every
 // pass works in place on ordinary complex numbers, and a block has one twiddle for each of its parts.
-#include "ctx.h"
+#include "plan.h"
 #include "signal/gen/butterfly.h"
 #include "signal/kernels/direct.h"
 

@@ -1,7 +1,7 @@
 // Building of plans.
 #pragma once
 
-#include "ctx.h"
+#include "plan.h"
 
 #include <climits>
 

@@ -1,7 +1,7 @@
 // Transforms of an odd number of real values with small factors. As for complex ones, a first pass reads the samples
 // in digit-reversed order and each level joins spectra, but only half of each spectrum is kept: the real number X0,
 // then X1, X2 ... X(n/2) as complex numbers.
-#include "ctx.h"
+#include "plan.h"
 #include "signal/gen/butterfly.h"
 #include "signal/kernels/direct.h"
 

@@ -1,4 +1,4 @@
-#include "ctx.h"
+#include "plan.h"
 
 #include <cmath>
 
