@@ -33,10 +33,10 @@ enum class Method {
     codelet,
     fft,           // of a power of two
     two_stages,    // a codelet for one factor, a codelet or a plan for the other
-    rader,         // of a prime: a convolution of one number less
+    rader,         // of primes: a convolution over the powers of a primitive root
     mixed_radix,
     out_of_order,
-    bluestein,     // a convolution of at least twice the length
+    bluestein,     // a convolution with a chirp, at least twice as long
     direct,
 };
 
