@@ -127,6 +127,10 @@ template <bool largest, class T> ZQR_INLINE Pack<T> extreme(Pack<T> v, Pack<T> m
     else return {largest ? _mm_max_pd(v.v, m.v) : _mm_min_pd(v.v, m.v)};
 }
 
+// Places in a plane, one for each number of a register. Integers of 8 bytes would be four times slower.
+template <class T> using Place = std::conditional_t<sizeof(T) == 4, int, double>;
+template <class T> using Places = Vector<Place<T>>;
+
 template <class T, bool largest> void extremes(const Pooling<T>& p, const T* x, T* y, int* places, int planes)
 {
     p.each_run(planes, false, [&](const auto& run) {
@@ -139,10 +143,9 @@ template <class T, bool largest> void extremes(const Pooling<T>& p, const T* x, 
                 T* const best = y + output;
                 int* const place = places + output;
                 sweep<T>(n, 0, [=](auto at) {
-                    using Places = decltype(Pack<T>().v < Pack<T>().v);
                     constexpr int size = at.whole ? Pack<T>::size : 1;
                     Pack<T> most = first ? load(at, x + row + cell[0], step) : load(at, best, apart);
-                    Places where = {}, lane = {};
+                    Places<T> where = {}, lane = {};
                     for (int k = 0; k < size; k++) {
                         if (one_plane) lane[k] = row + (at.i + k) * step;
                         where[k] = first ? lane[k] + cell[0] : place[(at.i + k) * apart];
@@ -150,9 +153,9 @@ template <class T, bool largest> void extremes(const Pooling<T>& p, const T* x, 
                     // Of equal ones the first stays.
                     for (int k = first; k < cells; k++) {
                         const Pack<T> v = load(at, x + row + cell[k], step);
-                        const Places better = largest ? v.v > most.v : v.v < most.v;
+                        const auto better = largest ? v.v > most.v : v.v < most.v;
                         most = extreme<largest>(v, most);
-                        where = better ? lane + cell[k] : where;
+                        where = better ? lane + Place<T>(cell[k]) : where;
                     }
                     store(at, best, apart, most);
                     for (int k = 0; k < size; k++) place[(at.i + k) * apart] = where[k];
