@@ -195,47 +195,58 @@ template <class T> void averages(const Pooling<T>& p, const T* x, T* y, int plan
 
 // ---- Backward
 
-template <class T> void to_extremes(const Pooling<T>& p, T* dx, const T* dy, const int* place, unsigned outputs)
+// These stand apart, so that their few variables stay in registers.
+template <class T> [[gnu::noinline]]
+void to_extremes(int planes, unsigned extent, T* dx, unsigned apart, const T* dy, const int* place, unsigned outputs)
 {
-    const unsigned end = p.plane.shape[0].extent();
-    for (unsigned i = 0; i < outputs; i++) {
-        if (unsigned(place[i]) < end) dx[place[i]] += dy[i];  // the workspace may hold anything
+    for (; planes-- > 0; dx += apart, dy += outputs, place += outputs) {
+        for (unsigned i = 0; i < outputs; i++) {
+            if (unsigned(place[i]) < extent) dx[place[i]] += dy[i];  // the workspace may hold anything
+        }
     }
 }
-
-// Apart, so that its few variables stay in registers.
 template <class T, class Step> [[gnu::noinline]] void add(int n, const T* x, T* y, Step step)
 {
     for (int k = 0; k < n; k++) y[k * step] += x[k];
+}
+// Adds one number for each plane to some sides of a window in it.
+template <class T, class Step> [[gnu::noinline]]
+void add_to_sides(int planes, const T* x, T* y, int apart, const int* side, int sides, int length, Step step)
+{
+    for (; planes-- > 0; x++, y += apart) {
+        for (int i = 0; i < sides; i++) {
+            for (int k = 0; k < length; k++) y[side[i] + k * step] += *x;
+        }
+    }
 }
 
 template <class T> void to_averages(const Pooling<T>& p, T* dx, const T* dy, int planes)
 {
     const auto overlap = [](const auto& extent) { return extent.step < extent.window; };
     p.each_run(planes, std::any_of(p.extent, p.extent + p.dimensions, overlap), [&](const auto& run) {
-        // Backwards through the window, so that each element gets its parts in the order of the outputs.
-        Axis back[30];
+        if (!run.window) return;
+        // Backwards through the window, so that each element gets its parts in the order of the outputs. But a single
+        // output fills whole sides of it at once, unless planes lie side by side.
+        const bool fills_sides = run.n == 1 && (run.planes == 1 || p.source.strides[p.dimensions] > 1);
+        Axis back[30], side = {1, 1, 0};
         unsigned last = run.place;
         for (int k = 0; k < p.dimensions; k++) {
-            const Axis cells = run.cells[k];
+            Axis cells = run.cells[k];
+            if (fills_sides && side.n == 1) std::swap(side, cells);
             back[k] = {cells.n, -cells.from, 0}, last += (cells.n - 1) * cells.from;
         }
         T divisor[30];
         const int divisors = p.divisors(run.cells, divisor);
-        in_pieces(run.window, back, p.dimensions, last, [&](const int* cell, int cells, bool) {
+        in_pieces(run.window / side.n, back, p.dimensions, last, [&](const int* cell, int cells, bool) {
             p.each_row(run, [&](int output, int row, int n, auto step, auto apart) {
                 T part[longest_run];
                 for (int k = 0; k < n; k++) part[k] = dy[output + k * apart];
                 for (int l = 0; l < divisors; l++) {
                     for (int k = 0; k < n; k++) part[k] /= divisor[l];
                 }
-                // Planes that do not lie side by side may all fall on the same few lines of the cache.
-                constexpr bool far_apart = std::is_same_v<decltype(apart), int> && std::is_same_v<decltype(step), int>;
-                if (far_apart || n == 1) for (int k = 0; k < n; k++) {
-                    T* const to = dx + row + k * step;
-                    const T d = part[k];
-                    for (int i = 0; i < cells; i++) to[cell[i]] += d;
-                }
+                if (fills_sides) with_step(side.from, [&](auto next) {
+                    add_to_sides(n, part, dx + row, step, cell, cells, side.n, next);
+                });
                 else for (int i = 0; i < cells; i++) add(n, part, dx + row + cell[i], step);
             });
         });
@@ -247,20 +258,24 @@ template <class T> void to_averages(const Pooling<T>& p, T* dx, const T* dy, int
 template <class T> int Pooling<T>::run(void** resources)
 {
     const unsigned last = source.dimension - 1, outputs = destination.strides[last - 1];
-    const unsigned apart = source.strides[last - 1];
-    // Rows of small planes would fill no registers, and neither would one output; enough channels do.
-    const bool short_rows = outputs == 1 || plane.shape[0].elements() <= 64;
+    const unsigned apart = source.strides[last - 1], images = source.sizes[last];
+    // Planes at equal distances: those of an image, or of all of them.
+    const unsigned in_line = source.strides[last] == channels * apart ? channels * images : channels;
+    // Short rows would fill few registers; enough planes fill them all.
+    const int few = forward && extent[0].step == 1 ? 7 : 20;
+    const bool short_rows = extent[0].out < Pack<T>::size ||
+                            plane.shape[0].elements() <= (extent[0].out <= few ? 400 : 64);
     // Outputs whole kilobytes apart would push each other out of the cache.
     const bool crowded = forward && outputs * sizeof(T) % 1024 == 0;
     // For gradients of extremes planes are only cleared together: any two will do.
     const bool cleared = !forward && algorithm <= DNN_MINIMUM;
-    const auto enough = [=, this](unsigned n) { return cleared || channels >= n; };
+    const auto enough = [=, this](unsigned n) { return cleared || in_line >= n; };
     const bool side_by_side = apart == 1 && enough(16) && !crowded;
     const unsigned together = side_by_side || (short_rows && enough(2u * extent[0].out)) ? 64 : 1;
-    share<T>(channels * source.sizes[last], [&](unsigned begin, unsigned end, unsigned) {
+    share<T>(channels * images, [&](unsigned begin, unsigned end, unsigned) {
         for (unsigned i = begin, n; i < end; i += n) {
-            n = std::min({together, channels - i % channels, end - i});
-            const unsigned in = i % channels * apart + i / channels * source.strides[last];
+            n = std::min({together, in_line - i % in_line, end - i});
+            const unsigned in = i % in_line * apart + i / in_line * source.strides[last];
             T* const x = (T*)resources[forward ? DNN_SRC : DNN_DIFF_SRC] + in;
             T* const y = (T*)resources[forward ? DNN_DST : DNN_DIFF_DST] + i * outputs;
             int* const place = (int*)resources[DNN_WORKSPACE] + i * outputs;
@@ -282,9 +297,7 @@ template <class T> int Pooling<T>::run(void** resources)
                 }
             });
             if (algorithm > DNN_MINIMUM) to_averages(*this, x, y, n);
-            else for (unsigned j = 0; j < n; j++) {
-                to_extremes(*this, x + j * apart, y + j * outputs, place + j * outputs, outputs);
-            }
+            else to_extremes(n, plane.shape[0].extent(), x, apart, y, place, outputs);
         }
     });
     return DNN_SUCCESS;
