@@ -1,4 +1,5 @@
 // C = A + beta op(B) for sparse matrices whose rows ascend
+#include "spblas/spsp/term.h"
 #include "spblas/spsp/transposed.h"
 #include <climits>
 
@@ -11,22 +12,25 @@ template <Request request, class T> int add(int rows, Operand<T> a, T beta, Oper
     const int room = request == at_once ? c.room : INT_MAX;
     int* const columns = c.columns;
     T* const values = c.values;
-    const auto value = [](const Operand<T>& from, int p) { return request == count ? T() : from.values[p]; };
+    const Factor<T> factor = factor_of(&beta);
+    const auto value = [](const Operand<T>& from, int p) ZQR_LAMBDA {
+        return request == count ? Factor<T>() : factor_of(from.values + p);
+    };
     for (int row = 0; row < rows; row++) {
         const int a_end = a.starts[row + 1] - 1, b_end = b.starts[row + 1] - 1;
         int end = c.begin_row(request, row), p = a.starts[row] - 1, q = b.starts[row] - 1;
-        const auto put = [&](int column, T value) {
-            if (request != count) columns[end] = column, values[end] = value;
+        const auto put = [&](int column, Factor<T> value) ZQR_LAMBDA {
+            if (request != count) columns[end] = column, set_term(values + end, value);
             end++;
         };
         while (end < room && p < a_end && q < b_end) {
             const int i = a.columns[p], j = b.columns[q];
             if (i < j) put(i, value(a, p++));
-            else if (j < i) put(j, beta * value(b, q++));
-            else put(i, beta * value(b, q++) + value(a, p++));
+            else if (j < i) put(j, factor * value(b, q++));
+            else put(i, factor * value(b, q++) + value(a, p++));
         }
         for (; end < room && p < a_end; p++) put(a.columns[p], value(a, p));
-        for (; end < room && q < b_end; q++) put(b.columns[q], beta * value(b, q));
+        for (; end < room && q < b_end; q++) put(b.columns[q], factor * value(b, q));
         if (p < a_end || q < b_end) return row + 1;
         c.end_row(request, row, end);
     }

@@ -14,6 +14,12 @@ template <class T> ZQR_INLINE Factor<T> factor_of(const T* a, bool conjugated = 
     else return *a;
 }
 
+template <class T> ZQR_INLINE void set_term(T* to, Factor<T> value)
+{
+    if constexpr (is_complex<T>) store1(to, value);
+    else *to = value;
+}
+
 template <class T> ZQR_INLINE void add_term(T* sum, const T* value, Factor<T> factor)
 {
     if constexpr (is_complex<T>) store1(sum, load1(sum) + load1(value) * factor);

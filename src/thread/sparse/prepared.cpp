@@ -387,7 +387,7 @@ template <class T> bool sweep_prepared(T alpha, const sparse_handle& h, int fill
     const auto* const a = prepared ? prepared->steps : nullptr;
     if (!a || !a->groups || !a->reciprocal || (fill == SPARSE_LOWER) != (a->fill == SPARSE_LOWER)) return false;
     const int n = h.rows, slices = (n - 1) / height + 1, rest = n % height, last = (slices - 1) * height;
-    const Work<T> right(n), upper_x(n);
+    const Work<T, 1024> right(n), upper_x(n);
     if (!right || !upper_x) return false;
     sweep<T>(n, 0, [=, factor = all(alpha)](auto at) { at.store(x, at.load(x) * factor); });
     // (D + L) x = b - U x, of which b - L x remains; then (D + U) x = that.

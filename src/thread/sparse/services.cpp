@@ -118,6 +118,7 @@ template <class T> bool gains_by_transpose(const sparse_handle& h)
     const sparse_format_data& transpose = *h.transposed_data;
     const int64_t more = 2 * changes(transpose, h.cols) - changes(sparse::arrays(h), h.rows),
                   entries = transpose.start[h.cols] - transpose.start[0];
+    if (entries < h.cols) return false;  // most of them are empty
     if (gains_most) return more * 16 <= entries;
     return more * 32 <= (entries < int64_t(64) * h.cols ? entries : -entries);
 }
