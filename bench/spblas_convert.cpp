@@ -1,4 +1,5 @@
 #include "bench.h"
+#include <cstdlib>
 #include <vector>
 #include <zqr/spblas.h>
 
@@ -15,6 +16,22 @@ struct Grid {
         for (int i = 0; i < order; i++) {
             for (int j : {i - n, i - 1, i, i + 1, i + n})
                 if (j >= 0 && j < order) ja.push_back(j + 1), a.push_back(1 + j % 7);
+            ia.push_back(ja.size() + 1);
+        }
+    }
+};
+
+// m rows with up to 8 entries anywhere in n columns
+struct Scattered {
+    int rows, columns;
+    std::vector<int> ia{1}, ja;
+    std::vector<double> a;
+
+    Scattered(int m, int n) : rows(m), columns(n)
+    {
+        for (int i = 0; i < m; i++) {
+            for (int j = rand() % n, left = rand() % 9; left && j < n; left--, j += 1 + rand() % (n / 4))
+                ja.push_back(j + 1), a.push_back(1 + j % 7);
             ia.push_back(ja.size() + 1);
         }
     }
@@ -79,5 +96,12 @@ BENCH(spblas_convert)
         zqr_spblas_r7v_dmultcsr_tr(&zero, &g.order, &g.order, &g.order, &zero, &block, g.a.data(), g.ja.data(),
                                    g.ia.data(), g.a.data(), g.ja.data(), g.ia.data(), c.data(), jc.data(), ic.data(),
                                    &room, &info);
+    });
+    static Scattered tall(200000, 100);
+    row("dmultcsr_tr, 200000 x 100, scattered", 24. * tall.ja.size(), "copy", [] {
+        const int zero = 0, block = 1000, room = c.size();
+        zqr_spblas_r7v_dmultcsr_tr(&zero, &tall.rows, &tall.columns, &tall.columns, &zero, &block, tall.a.data(),
+                                   tall.ja.data(), tall.ia.data(), tall.a.data(), tall.ja.data(), tall.ia.data(),
+                                   c.data(), jc.data(), ic.data(), &room, &info);
     });
 }
