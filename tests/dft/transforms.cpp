@@ -317,6 +317,7 @@ const Case cases[] = {
     // Many short lines and small planes, which go together, and some that are left over
     {{5}, 203, spaced, interleaved}, {{8}, 303, padded, dense}, {{3}, 1001, interleaved, spaced},
     {{3, 4}, 151, padded, dense}, {{2, 3, 2}, 151, dense, padded}, {{7, 1, 2}, 77, turned, spaced},
+    {{5, 1}, 351, dense, padded},
     // Planes and more
     {{1, 64}}, {{64, 1}}, {{2, 3}}, {{16, 8}}, {{40, 36}}, {{5, 33}, 3}, {{33, 20}, 2, spaced, spaced},
     {{1, 9}, 3, spaced, interleaved},

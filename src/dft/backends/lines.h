@@ -253,8 +253,8 @@ private:
     {
         Level& outer = level[top];
         const Level whole = outer;
-        const int all = whole.in.length, together = cached_together(top);
-        if (together == all || top == first || top == 1) return one_by_one(top, together == all, in, out);
+        const int all = whole.in.length, cached = cached_together(top), together = std::max(cached, 1);
+        if (cached == all || top == first || top == 1) return one_by_one(top, cached == all, in, out);
 
         outer.kernel = nullptr;
         int status = 0;
@@ -277,7 +277,7 @@ private:
         return status;
     }
 
-    // How many positions of a level stay in the first-level cache, with all that lies below them.
+    // How many positions of a level stay in the first-level cache, with all that lies below them; 0 if not even one.
     int cached_together(int top) const
     {
         const auto bytes = [](const Level& l, int count) {
@@ -288,7 +288,7 @@ private:
         for (int k = 0; k < top; k++) inner += bytes(level[k], std::max(level[k].in.length, level[k].out.length) - 1);
         const int all = level[top].in.length;
         if (inner + bytes(level[top], all - 1) <= room) return all;
-        return inner < room ? 1 + unsigned(room - inner) / unsigned(bytes(level[top], 1)) : 1;
+        return inner < room ? 1 + unsigned(room - inner) / unsigned(bytes(level[top], 1)) : 0;
     }
 
     struct Loop {

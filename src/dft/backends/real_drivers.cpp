@@ -56,6 +56,7 @@ int pass(DftNode* node, int rank, const In* in, int in_length, const Side& from,
     DftNode* d = node;
     for (int k = 1; k < rank; k++) {
         d = d->next_dimension;
+        if (d->length == 1 && first) continue;  // nothing is left to do
         levels.add({{d->length, from.stride[k]}, {d->length, to.stride[k]}, others(d), d});
     }
     if (count > 1) levels.add_batch({count, from.dist}, {count, to.dist});
@@ -113,36 +114,44 @@ int backward_lines(DftNode* node, int rank, const Cx<T>* in, const Side& from, T
                 work);
 }
 
+// How many arrays of this size go into a copy at once: all, or as many as stay in the cache. A few gain nothing.
+template <class T> int copied_at_once(int size, int count, bool all)
+{
+    const int fitting = 16384 / sizeof(T) / size;
+    return all ? count : fitting < 8 ? 1 : std::min(fitting, count);
+}
+
 // Of a spectrum that is not one of reals, the part that is.
 template <class T>
 int backward_column(DftNode* node, DftNode* column, const Cx<T>* in, const Side& from, T* out, const Side& to,
-                    int count, int at_once, void* work)
+                    int count, bool all, void* work)
 {
-    const int n = column->length, half = half_length(column), step = from.stride[1];
+    const int n = column->length, half = half_length(column), step = from.stride[1],
+              at_once = copied_at_once<Cx<T>>(half, count, all);
     const Scratch<Cx<T>> copy(uint64_t(half) * at_once);
     if (!copy) return DFTI_MEMORY_ERROR;
     const T scale = commit_scale<T, true>(node) / 2;
     int status = 0;
     for (int t = 0; t < count && !status; t += at_once, out += at_once * to.dist) {
-        for (Cx<T>* y = copy; y < copy + half * at_once; y += half, in += from.dist)
+        const int arrays = std::min(at_once, count - t);
+        for (Cx<T>* y = copy; y < copy + half * arrays; y += half, in += from.dist)
             for (int k = 0; k < half; k++) {
                 const Cx<T> sum = in[k * step] + conj(in[(k ? n - k : 0) * step]);
                 y[k] = {sum.re * scale, sum.im * scale};
             }
-        status = backward_lines(column, 1, +copy, {{1}, half}, out, column_of(to), at_once, work);
+        status = backward_lines(column, 1, +copy, {{1}, half}, out, column_of(to), arrays, work);
     }
     return status;
 }
 
-// The other dimensions go into a copy of all arrays, or of as many as stay in the cache; a few together gain nothing.
+// The other dimensions go into a copy.
 template <class T>
 int backward_arrays(DftNode* node, int rank, const Cx<T>* in, const Side& from, T* out, const Side& to, int count,
                     bool all, void* work)
 {
     const int m = half_length(node);
     const Side dense = Side::dense(node, rank, m);
-    const int fitting = 16384 / sizeof(Cx<T>) / dense.dist;
-    const int at_once = all ? count : fitting < 8 ? 1 : std::min(fitting, count);
+    const int at_once = copied_at_once<Cx<T>>(dense.dist, count, all);
     const Scratch<Cx<T>> copy(uint64_t(dense.dist) * at_once);
     if (!copy) return DFTI_MEMORY_ERROR;
     int status = 0;
@@ -288,7 +297,7 @@ template <class T> int transform_real_back(DftNode* node, const Cx<T>* in, T* ou
     const bool in_place = node->placement == DFTI_INPLACE;
     const bool line_by_line = in_place ? (void*)in == out && lines_coincide(to, from, rank, count) : rank == 1;
     if (DftNode* const column = only_column<T>(node, rank))
-        return backward_column(node, column, in, from, out, to, count, in_place && !line_by_line ? count : 1, work);
+        return backward_column(node, column, in, from, out, to, count, in_place && !line_by_line, work);
     if (!line_by_line) {
         const bool arrays_interleave = abs(from.dist) < abs(from.stride[0]);
         return backward_arrays(node, rank, in, from, out, to, count, in_place || arrays_interleave, work);
