@@ -243,9 +243,9 @@ template <class TA, class T> struct Product {
     template <int rows, int columns, bool b_plain> ZQR_INLINE void tile(int i, int j) const
     {
         const Conjugation<TA> conjugate_a(opa);
+        const Conjugation<T> conjugate_b(opb);
         Vector<T> signs = {};
         if constexpr (sizeof(TA) == 16) signs = all(opa == Op::adjoint ? T(0, -0.0) : T(-0.0, 0)).v;
-        const Conjugation<T> conjugate_b(opb);
         const int lda = this->lda, ldb = this->ldb;
         const TA* a = this->a + i * lda;
         const T* b = this->b + (b_plain ? j * ldb : j);

@@ -7,7 +7,7 @@
 namespace zqr::blas {
 namespace {
 
-// What some rows, packed in x, give with a row of conjugated factors. Its loop needs all registers.
+// The products of some rows, packed in x, with one column, added up. The loop needs all registers.
 template <int rows>
 [[gnu::noinline]] void add_up_rows(int steps, const Unknown<Cx<double>>* x, const Cx<double>* factor, int to_step,
                                    Vector<Cx<double>> (&sum)[rows])
@@ -46,7 +46,7 @@ void add_square(bool upper, int at, int n, const Factors<Cx<double>>& product, C
     });
 }
 
-// C += the products on one triangle of a square, for plain left factors: a pass takes four steps, the last one fewer.
+// C += the products on one triangle of a square, for plain left factors. A pass takes as many steps as registers hold.
 template <bool hermitian, class T, int products, int steps = is_complex<T> ? 2 : 4>
 void add_steps(bool upper, int at, int n, const Factors<T> (&product)[products], T* c, int ldc, int done = 0)
 {
