@@ -119,13 +119,13 @@ bool add_products(const char* routine, const char* uplo, int n, const Factors<T>
 {
     const bool upper = is(uplo, 'U');
     // A few steps are added sooner than a product is called. The double complex Hermitian update has its own rounding.
-    constexpr int few = is_complex<T> ? 8 : 16, near = 64;
+    constexpr int few = 8, near = 64;
     const Op op_a = op<T>(&product[0].transa);
     const bool plain = op_a == Op::plain, own_rounding = hermitian && products == 1 && sizeof(T) == 16;
-    if (!own_rounding && products * product[0].k <= (plain ? few : few / 2) && (plain || n <= near)) {
+    if (!own_rounding && products * product[0].k <= few && (plain || n <= near)) {
         Factors<T> steps[products];
         std::copy_n(product, products, steps);
-        T turned[few / 2 * near], *to = turned;
+        T turned[few * near], *to = turned;
         for (auto& p : steps) {
             if (plain) continue;
             each_element(op_a, n, p.k, p.a, p.lda, [=](int i, int l, T t) { to[i + l * n] = t; });
