@@ -22,7 +22,8 @@ template <class T, int columns> struct Row {
     }
     ZQR_INLINE void store(T* x, int ldx) const
     {
-        if constexpr (columns == 1) store1(x, v[0]);
+        if constexpr (columns == 1 && sizeof(T) == 4) *x = v[0].v[0];  // store1 takes a float through the stack
+        else if constexpr (columns == 1) store1(x, v[0]);
         else
 #pragma GCC unroll 4
             for (int k = 0; k < registers; k++) scatter(x + k * Pack<T>::size * ldx, ldx, v[k]);
