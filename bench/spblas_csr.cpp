@@ -1,6 +1,8 @@
 #include "bench.h"
 #include "zqr/spblas.h"
+#include <algorithm>
 #include <cmath>
+#include <random>
 #include <vector>
 
 namespace {
@@ -81,7 +83,7 @@ BENCH(spblas_csr)
 {
     static const Pattern thin(800000, 5), wide(150000, 27), half(150000, 27, true);
     static const Pattern cached(2000, 27), cached_half(2000, 27, true);
-    static const Pattern thin_z(500000, 5), wide_z(100000, 27);
+    static const Pattern thin_z(500000, 5), wide_z(100000, 27), few_half(200, 5, true);
     for (bool five : {true, false}) {
         const Pattern &a = five ? thin : wide, &z = five ? thin_z : wide_z;
         vector_row<float>("s ng", zqr_spblas_r7v_scsr1ng__f__mvout_par, 1, a);
@@ -98,6 +100,8 @@ BENCH(spblas_csr)
     vector_row<double>("d ng", zqr_spblas_r7v_dcsr1ng__f__mvout_par, 1, cached);
     vector_row<float>("c ng", zqr_spblas_r7v_ccsr1ng__f__mvout_par, 2, cached);
     vector_row<double>("d nsl", zqr_spblas_r7v_dcsr1nslnf__mvout_par, 1, cached_half, 2);
+    vector_row<double>("d nsl", zqr_spblas_r7v_dcsr1nslnf__mvout_par, 1, few_half, 2);
+    vector_row<double>("d ntl", zqr_spblas_r7v_dcsr1ntlnf__mvout_par, 1, few_half);
 }
 
 // 16 columns
@@ -149,10 +153,13 @@ BENCH(spblas_csr_solve)
     matrix("d ttl by rows, 16 columns", a, true, zqr_spblas_r7v_dcsr0ttluc__smout_par);
 }
 
-// Single entries, sorted
+// Single entries, sorted or in any order
 BENCH(spblas_coo)
 {
     static const Pattern a(20000, 27), half(20000, 27, true), from_zero(20000, 27, false, 0);
+    static Pattern shuffled = half;
+    std::shuffle(shuffled.rows.begin(), shuffled.rows.end(), std::mt19937(1));
+    std::shuffle(shuffled.columns.begin(), shuffled.columns.end(), std::mt19937(1));  // alike
     const auto vector = [](const char* name, const Pattern& a, int uses, auto call) {
         const Problem<double> p = {a, 1, 1};
         bench::row(name, p.operations(uses), "double", [=] {
@@ -173,6 +180,7 @@ BENCH(spblas_coo)
     };
     vector("d ng", a, 1, zqr_spblas_r7v_dcoo1ng__f__mvout_par);
     vector("d nsl", half, 2, zqr_spblas_r7v_dcoo1nslnf__mvout_par);
+    vector("d nsl, shuffled", shuffled, 2, zqr_spblas_r7v_dcoo1nslnf__mvout_par);
     matrix("d ng by columns, 16 columns", a, false, zqr_spblas_r7v_dcoo1ng__f__mmout_par);
     matrix("d ng by rows, 16 columns", from_zero, true, zqr_spblas_r7v_dcoo0ng__c__mmout_par);
 }

@@ -29,17 +29,16 @@ ZQR_INLINE Row subtract_line(Row sum, int n, const T* a, int step, Columns x, in
 
 template <class T, class Row> ZQR_INLINE Row divide(Row row, T by)
 {
-    for (auto& v : row.v) {
-        if constexpr (std::is_same_v<decltype(row.v[0]), T&>) v /= by;
-        else if constexpr (!is_complex<T>) v.v /= all(by).v;
-        else {
+    if constexpr (!is_complex<T>) return row / by;
+    else {
+        for (auto& v : row.v) {
             T t[Pack<T>::size];
             store(t, v);
             for (T& x : t) x = fast_quotient(x, by);
             v = load(t);
         }
+        return row;
     }
-    return row;
 }
 
 // Solves a row of blocks after the other. With the matrix as it is, a row first takes its part from the rows that are

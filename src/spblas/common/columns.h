@@ -15,6 +15,8 @@ template <std::floating_point R> ZQR_INLINE R conj(R a, bool) { return a; }
 
 namespace zqr::spblas {
 
+template <std::floating_point R> ZQR_INLINE Pack<R> operator/(Pack<R> a, R divisor) { return {a.v / all(divisor).v}; }
+
 // One row of some columns, in registers or plain numbers
 template <class Value, int n> struct Numbers {
     Value v[n];
@@ -36,6 +38,10 @@ template <class Value, int n> struct Numbers {
     friend ZQR_INLINE Numbers operator*(const Numbers& a, Value factor)
     {
         return each([&](int k) ZQR_LAMBDA { return a.v[k] * factor; });
+    }
+    template <std::floating_point R> friend ZQR_INLINE Numbers operator/(const Numbers& a, R divisor)
+    {
+        return each([&](int k) ZQR_LAMBDA { return a.v[k] / divisor; });
     }
     friend ZQR_INLINE Numbers& operator+=(Numbers& a, const Numbers& b) { return a = a + b; }
 };

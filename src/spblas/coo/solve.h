@@ -31,18 +31,12 @@ void solve_by_search(int base, int first, int last, int m, const Coo<T>& a, T* c
     }
 }
 
-template <Letters l, class T> void solve_entries(int base, int first, int last, int m, const Coo<T>& a, T* c, int ld)
+// Fills the rows of a triangle. Unless the diagonal is all ones, each has one, which is zero if it is not stored. Rows
+// above the diagonal begin with it, and are summed from their last entry on.
+template <class T>
+[[gnu::noinline]] void fill_rows(bool lower, bool unit, int base, int m, const Coo<T>& a, int* starts, int* columns,
+                                 T* values)
 {
-    constexpr bool rows = l.by_rows(), lower = l.triangle == 'l', unit = l.unit();
-    if (last < first || m < 1) return;
-    const uint64_t size = (uint64_t)a.count + m;
-    const Work<int> starts(m + 1ull), columns(size);
-    const Work<T> values(size);
-    if (!(starts && columns && values))
-        return solve_by_search<l>(base, first, last, m, a, c, rows ? ld : 1, rows ? 1 : ld);
-
-    // All rows have a diagonal, which is zero unless it is stored. Those above the diagonal begin with it, and are
-    // summed from their last entry on.
     const auto each_diagonal = [=](auto f) {
         for (int i = 0; i < m && !unit; i++) f(i, i + base, T(0));
     };
@@ -62,6 +56,18 @@ template <Letters l, class T> void solve_entries(int base, int first, int last, 
         const int i = a.rows[p] - base;
         if (a.rows[p] == a.columns[p]) values[lower ? starts[i + 1] - 1 : starts[i]] = a.values[p];
     }
+}
+
+template <Letters l, class T> void solve_entries(int base, int first, int last, int m, const Coo<T>& a, T* c, int ld)
+{
+    constexpr bool rows = l.by_rows();
+    if (last < first || m < 1) return;
+    const uint64_t size = (uint64_t)a.count + m;
+    const Work<int> starts(m + 1ull), columns(size);
+    const Work<T> values(size);
+    if (!(starts && columns && values))
+        return solve_by_search<l>(base, first, last, m, a, c, rows ? ld : 1, rows ? 1 : ld);
+    fill_rows<T>(l.triangle == 'l', l.unit(), base, m, a, starts, columns, values);
     solve_columns<l, Order::running, true>(base, first, last, m, (const T*)nullptr,
                                            Csr<T>{values, columns, starts, starts + 1}, c, ld);
 }
