@@ -97,7 +97,7 @@ bool multiply_at_once(int rows, int columns, const Rows<T>& a, const Rows<T>& b,
     begin();
     terms.find_columns(row_of - b.base, start.get(), indices.get());
     const int count = start[rows];
-    if (most > count + count / 8) {  // A copy costs little beside so many sums.
+    if (most > count + count / 8 + 256) {  // A copy costs little beside so many sums.
         const auto found = std::exchange(indices, allocate<int>(count));
         if (!indices) return false;
         std::copy_n(found.get(), count, indices.get());

@@ -70,27 +70,33 @@ int multiply(int operation, int rows, int columns, int b_columns, Rows<T> a, Row
 // op(A) and its transpose, of which the conjugate one has only the left factor conjugated. No place is stored twice:
 // the kernels would lose products.
 template <class T> struct Factors {
-    int rows, inner;
-    Matrix<T> left, right;
+    int rows, inner, entries;
+    Matrix<T> transposed, sorted;
+    Rows<T> left, right;
     Array<int> skip, row_products;
 
     Factors(int operation, int a_rows, int a_columns, Rows<T> a)
         : rows(operation == SPARSE_PLAIN ? a_rows : a_columns), inner(a_rows + a_columns - rows)
     {
-        if (operation != SPARSE_PLAIN) {
-            left = transpose(a_rows, a_columns, a);
-            if (!left) return;
-            a = left;
+        const bool conjugates = operation == SPARSE_CONJUGATE_TRANSPOSED;
+        transposed = transpose(a_rows, a_columns, a, conjugates);
+        if (!transposed) return;
+        const sparse_format_data data = {0, a_rows, a.base, 1, 0, (int*)a.starts, (int*)a.ends, (int*)a.columns, nullptr,
+                                         a.ends == a.starts + 1};
+        if (!ascends(data, a_rows, a.base)) {
+            add_up(a_columns, 0, transposed.start.get(), transposed.columns.get(), transposed.values.get());
+            sorted = transpose<T>(a_columns, a_rows, transposed, conjugates);
+            if (!sorted) return;
+            a = sorted;
         }
-        right = transpose(rows, inner, a);
-        if (!right) return;
-        add_up(inner, 0, right.start.get(), right.columns.get(), right.values.get());
-        left = transpose<T>(inner, rows, right, operation == SPARSE_CONJUGATE_TRANSPOSED);
+        entries = transposed.start[a_columns];
+        left = transposed, right = a;
+        if (operation == SPARSE_PLAIN) std::swap(left, right);
         skip = allocate<int>(inner);
         row_products = allocate<int>(rows + int64_t(1));
         if (row_products) std::fill_n(row_products.get(), rows + 1, 0);
     }
-    explicit operator bool() const { return left && right && skip && row_products; }
+    explicit operator bool() const { return skip && row_products; }
     int* no_skips() const
     {
         std::fill_n(skip.get(), inner, 0);
@@ -104,7 +110,7 @@ int square(int operation, int rows, int columns, Rows<T> a, int, T** values, int
     const Factors<T> f(operation, rows, columns, a);
     if (!f) return SPARSE_NO_MEMORY;
     // Not worth it for a term or two in each place, nor where new pages for so much memory cost more than it gains
-    const double entries = f.left.start[f.rows], terms = entries * entries / f.inner, places = double(f.rows) * f.rows;
+    const double terms = double(f.entries) * f.entries / f.inner, places = double(f.rows) * f.rows;
     const bool at_once = terms > 4. * f.rows && std::min(terms, places) < 1 << 24;
     Matrix<T> c;
     if (at_once && multiply_at_once<true, T>(f.rows, f.rows, f.left, f.right, c.start, c.columns, c.values, f.inner,
