@@ -348,7 +348,8 @@ void solve_rows(const Operand<T>& a, T alpha, const T* b, T* x)
         for (; before(p, last) && before(indices[p], index); p += step)
             rest -= load1(values + p) * load1(solved + indices[p]);
         if (before(p, last) && indices[p] == index) divisor = values[p], p += step;
-        for (int q = p; before(q, last); q += step) strays += !before(index, indices[q]);
+        for (int q = lower ? p : last + 1, end = lower ? last : p + 1; q < end; q++)
+            strays += !before(index, indices[q]);
         for (; strays && before(p, last); p += step)
             if (before(indices[p], index)) rest -= load1(values + p) * load1(solved + indices[p]);
             else if (indices[p] == index) divisor += values[p];
