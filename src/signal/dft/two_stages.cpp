@@ -63,7 +63,7 @@ void transform_long_lines(const DftPlan<T>& plan, Strided<const Cx<T>> from, Str
     const DftPlan<T>& inner = *plan.inner;
     const int m = plan.levels[0].columns;
     // Primes are read in an order of their own: from the cache that costs no more than to copy them.
-    const bool reads_any = inner.method == Method::rader && count * m < 1 << 16;
+    const bool reads_any = inner.method == Method::rader && count * m < 1 << 19;
     if (!reads_any && from.at != to.at)
         trans::copy_transposed(m, count, [](auto x) { return x; }, from.at, from.stride, to.at, to.dist);
     for (int r = 0; r < count; r++, from.at += from.dist, to.at += to.dist) {
