@@ -81,8 +81,13 @@ int largest_prime(int n)
 // Whether the powers of a primitive root order n numbers. Its multiples have to fit into an int.
 bool has_primitive_root(int n) { return n < 1 << 24 && largest_prime(n) == n; }
 
-// Whether a cyclic convolution of n numbers pays. Codelets for larger factors take too long, other methods lose digits.
-bool convolves_well(int n) { return largest_prime(n) <= 43; }
+// Whether a cyclic convolution of n numbers pays. The codelets for 47, 53 and 59 take too long, and with factors that
+// have none results lose digits.
+bool convolves_well(int n)
+{
+    const int p = largest_prime(n);
+    return p <= 43 || p == 61;
+}
 
 double convolution_time(int n)  // in no unit
 {
