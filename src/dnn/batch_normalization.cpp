@@ -142,8 +142,9 @@ int normalize(BatchNormalization<T>* p, const T* x, T* y, const T*, const T* sca
             });
             for (int k = 0; k < c.n; k++) v[k] = T(sum[0][k]) / count;
         }
+        for (int k = 0; k < c.n; k++) factor[k] = 1 / std::sqrt(p->epsilon + v[k]);  // apart: several at once
         for (int k = 0, i = c.first; k < c.n; k++, i++) {
-            const T inverse = 1 / std::sqrt(p->epsilon + v[k]);
+            const T inverse = factor[k];
             factor[k] = p->flags & scaled ? inverse * scale[i] : inverse;
             shift[k] = p->flags & scaled ? scale[channels + i] : T(-0.0);  // which changes no number
             if (p->version == 1) workspace[i] = m[k], workspace[channels + i] = inverse;
