@@ -268,6 +268,7 @@ private:
         return status || !outer.kernel ? status : along<Out, &Level::out>(top, top, false, out, out);
     }
 
+    // Along one level after the other, each for all positions of the rest.
     int one_by_one(int top, bool cached, const In* in, Out* out)
     {
         int status = along<In, &Level::in>(first, top, cached, in, out);
@@ -313,9 +314,9 @@ private:
         const Level& l = level[k];
         const LineKernel<From, Out> transform(l.kernel, l.record, work);
         if (cached && transform.takes_many())  // the fewer calls, the better
-            for (int j = 1; j < n; j++) if (loops[j].length > 2 * loops[0].length) std::swap(loops[0], loops[j]);
+            for (int j = 1; j < n; j++) if (loops[j].length > loops[0].length) std::swap(loops[0], loops[j]);
 
-        // The first loop is one call.
+        // The first loop is one call; the calls number the positions of the others.
         int calls = 1, status = 0;
         for (int j = 1; j < n; j++) calls *= loops[j].length;
         for (int i = 0; i < calls && !status; i++) {
