@@ -294,9 +294,9 @@ void dense_csr(const int* job, const int* rows, const int* columns, T* dense, co
         }
     } else if (job[0] == 1) {
         // Columns hold the other triangle than rows.
-        const int lines = by_rows ? m : n, length = by_rows ? n : m,
-                  held = by_rows || part == whole ? part : part == lower ? upper : lower;
-        for (int i = 0; known_part && i < lines; i++)
+        const int lines = by_rows ? m : n, length = by_rows ? n : m, held = by_rows == (part == lower) ? lower : upper;
+        if (part == whole) clear_lines(lines, length, dense, ld);
+        else for (int i = 0; known_part && i < lines; i++)
             clear_line(dense + i * ld + first(held, i), end(held, i, length) - first(held, i));
         for (int i = 0; i < m; i++) {
             T* const row = dense + i * down;

@@ -17,6 +17,12 @@ template <class T> ZQR_INLINE void clear_line(T* line, int length)
     else sweep<T>(length, 0, [=, zero = keep(Pack<T>{})](auto at) { at.store(line, zero); });
 }
 
+template <class T> void clear_lines(int lines, int length, T* c, int ld)
+{
+    if (ld == length) length *= lines, lines = 1;
+    for (int i = 0; i < lines; i++) clear_line(c + i * ld, length);
+}
+
 // each(f) calls f(line, ...) for all entries, always in the same order. Afterwards start[i] counts those before line i.
 template <class Each> void count_lines(int lines, int* start, Each each)
 {

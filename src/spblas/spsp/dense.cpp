@@ -6,11 +6,6 @@
 namespace zqr::spblas {
 namespace {
 
-template <class T> void clear(int rows, int columns, T* c, int ldc)
-{
-    for (int j = 0; j < columns; j++) clear_line(c + j * ldc, rows);
-}
-
 // Adds `factor` times a row of B to the row of C that begins at c.
 template <class T>
 ZQR_INLINE void add_row(Factor<T> factor, int row, const T* b, const int* jb, const int* ib, T* c, int ldc)
@@ -22,20 +17,24 @@ template <class T>
 void multiply(const int* conjugated, const int* first, const int* last, const int* columns, const T* a, const int* ja,
               const int* ia, const T* b, const int* jb, const int* ib, T* c, const int* ldc)
 {
-    clear(*last - *first + 1, *columns, c + *first - 1, *ldc);
+    const bool conjugates = *conjugated;
+    const int ld = *ldc;
+    clear_lines(*columns, *last - *first + 1, c + *first - 1, ld);
     for (int i = *first; i <= *last; i++)
         for (int p = ia[i - 1] - 1; p < ia[i] - 1; p++)
-            add_row(factor_of(a + p, *conjugated), ja[p], b, jb, ib, c + i - 1, *ldc);
+            add_row(factor_of(a + p, conjugates), ja[p], b, jb, ib, c + i - 1, ld);
 }
 
 template <class T>
 void multiply_transposed(const int* conjugated, const int* rows, const int* c_rows, const int* columns, const T* a,
                          const int* ja, const int* ia, const T* b, const int* jb, const int* ib, T* c, const int* ldc)
 {
-    clear(*c_rows, *columns, c, *ldc);
+    const bool conjugates = *conjugated;
+    const int ld = *ldc;
+    clear_lines(*columns, *c_rows, c, ld);
     for (int i = 1; i <= *rows; i++)
         for (int p = ia[i - 1] - 1; p < ia[i] - 1; p++)
-            add_row(factor_of(a + p, *conjugated), i, b, jb, ib, c + ja[p] - 1, *ldc);
+            add_row(factor_of(a + p, conjugates), i, b, jb, ib, c + ja[p] - 1, ld);
 }
 
 // b = a + beta b

@@ -161,7 +161,7 @@ int multiply_densely(int rows, Rows<T> a, int b_columns, Rows<T> b, T* c, int la
 {
     // Line by line of memory. The kernel would clear row by row: it is told that there are no columns.
     const bool by_rows = layout == SPARSE_ROW_MAJOR;
-    for (int i = 0; i < (by_rows ? rows : b_columns); i++) spblas::clear_line(c + i * ldc, by_rows ? b_columns : rows);
+    spblas::clear_lines(by_rows ? rows : b_columns, by_rows ? b_columns : rows, c, ldc);
     for (int i = 0; i < rows; i++) {
         const int first = a.start(i);
         row(0, a.end(i) - first, i, a.base, a.columns + first, a.values + first, 0, b.base, b.values, b.starts, b.ends,
