@@ -294,7 +294,7 @@ template <class T> void prepare_blocks(sparse_handle& h, const sparse_hint& hint
         if (has_own_values(*h)) with_type(h->data_type, [=](auto zero) { prepare<decltype(zero)>(*h, *hint); }); \
         return SPARSE_SUCCESS;                                                                                   \
     }
-PREPARE(prepare_rows, prepare_triangle)
+PREPARE(prepare_solves, prepare_triangle)
 PREPARE(prepare_steps, prepare_symmetric)
 PREPARE(prepare_block_rows, prepare_blocks)
 
@@ -412,7 +412,7 @@ template <class T> bool sweep_prepared(T alpha, const sparse_handle& h, int fill
     template bool sweep_prepared<T>(T, const sparse_handle&, int, const T*, T*, T*);
 ZQR_SDCZ(PREPARED)
 
-ZQR_EXPORT_AS(zqr_sparse_optimize_csr_trsv_i4, prepare_rows)
+ZQR_EXPORT_AS(zqr_sparse_optimize_csr_trsv_i4, prepare_solves)
 ZQR_EXPORT_AS(zqr_sparse_optimize_bsr_trsv_i4, prepare_block_rows)
 ZQR_EXPORT_AS(zqr_sparse_optimize_bsr_trsm_i4, prepare_block_rows)
 ZQR_EXPORT_AS(zqr_sparse_optimize_csr_symgs_i4, prepare_steps)

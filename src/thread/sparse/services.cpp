@@ -123,7 +123,7 @@ template <class T> bool gains_by_transpose(const sparse_handle& h)
     return more * 32 <= (entries < int64_t(64) * h.cols ? entries : -entries);
 }
 
-int prepare_rows(sparse_handle* h, sparse_hint* hint, sparse_optimize_workspace*)
+int prepare_products(sparse_handle* h, sparse_hint* hint, sparse_optimize_workspace*)
 {
     if (hint->kind != SPARSE_GENERAL) return SPARSE_SUCCESS;
     sparse::with_type(h->data_type, [=](auto zero) {
@@ -167,9 +167,9 @@ ZQR_EXPORT int zqr_sparse_copy_sparse_matrix_i4(sparse_handle* h)
     ZQR_EXPORT_AS(zqr_sparse_##l##_convert_bsr_transpose_i4, transpose_blocks)
 ZQR_SDCZ(SERVICES)
 
-ZQR_EXPORT_AS(zqr_sparse_optimize_csr_mv_i4, prepare_rows)
+ZQR_EXPORT_AS(zqr_sparse_optimize_csr_mv_i4, prepare_products)
 ZQR_EXPORT_AS(zqr_sparse_optimize_bsr_mv_i4, nothing_to_prepare)
-ZQR_EXPORT_AS(zqr_sparse_optimize_csr_dotmv_i4, prepare_rows)
+ZQR_EXPORT_AS(zqr_sparse_optimize_csr_dotmv_i4, prepare_products)
 ZQR_EXPORT_AS(zqr_sparse_optimize_csr_mm_i4, nothing_to_prepare)
 ZQR_EXPORT_AS(zqr_sparse_optimize_bsr_mm_i4, nothing_to_prepare)
 
