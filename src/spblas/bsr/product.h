@@ -42,7 +42,7 @@ template <int constant_size, BlockRounding rounding, class T, class Columns>
 void multiply_blocks(int first, int last, const Blocks<T>& a, const BlockUses& uses, T alpha, Columns x, Columns y)
 {
     using Row = typename Columns::Row;
-    using Factor = Factor<typename Columns::Value>;
+    using Scale = Factor<typename Columns::Value>;
     constexpr bool later = rounding.along.place == Alpha::later;
     const int n = constant_size ? constant_size : a.size;
 
@@ -51,9 +51,9 @@ void multiply_blocks(int first, int last, const Blocks<T>& a, const BlockUses& u
     const bool lower = (uses.part == BlockUses::lower) != a.by_columns;
     const auto factor = [&](BlockUses::Use use) {
         const T signed_alpha = use.subtract ? -alpha : alpha;
-        return Factor{x.factor(&signed_alpha), use.conjugated};
+        return Scale{x.factor(&signed_alpha), use.conjugated};
     };
-    const Factor of_along = factor(along), of_across = factor(across), of_diagonal = factor(uses.diagonal);
+    const Scale of_along = factor(along), of_across = factor(across), of_diagonal = factor(uses.diagonal);
 
     const auto add_block = [&](const T* s, int p, int q) ZQR_LAMBDA {
         if (along.on) {

@@ -50,7 +50,7 @@ struct Rounding {
     enum Unit : char { none, first, last, after } unit;
 };
 
-// A row of y
+// How the terms of a row get into y
 template <Rounding rounding, class Columns> struct RowOfY {
     using Row = typename Columns::Row;
     using Value = typename Columns::Value;
@@ -101,37 +101,36 @@ template <Uses use, Part part, Rounding rounding, class T, class Columns>
 __attribute__((noinline, noclone))  // shared by kernels that differ in the index base only
 void multiply_rows(int begin, int end, int first_index, const Csr<T>& matrix, T alpha, T beta, Columns x, Columns y)
 {
-    using To = RowOfY<rounding, Columns>;
+    using Output = RowOfY<rounding, Columns>;
     using Row = typename Columns::Row;
-    // One walk serves both uses, unless the sum has an order of its own or registers are too few.
+    // One walk serves both uses, unless the sum has an order of its own.
     constexpr bool sums_apart = use.by_row() && rounding.order != Order::running;
     if (begin >= end) return;
     const Csr<T> a = matrix.from_zero();
-    const To to_y = {x, y, x.factor(&alpha), x.factor(&beta),
-                     use.by_column() ? To::kept : beta == 0 ? To::cleared : To::scaled};
+    const auto old = use.by_column() ? Output::kept : beta == 0 ? Output::cleared : Output::scaled;
+    const Output out = {x, y, x.factor(&alpha), x.factor(&beta), old};
     for (int i = begin; i < end; i++) {
         const int from = a.starts[i], to = a.ends[i], index = i + first_index;
-        Row sum = use.by_row() ? to_y.start(index) : Row{};
+        Row sum = use.by_row() ? out.start(index) : Row{};
         const auto term = [&](auto at, auto& sum) ZQR_LAMBDA {
-            add_product(sum, x, at, a.columns, to_y.entry(factors<Columns>(at, a.values), use.row == Uses::conjugated));
+            add_product(sum, x, at, a.columns, out.entry(factors<Columns>(at, a.values), use.row == Uses::conjugated));
         };
         if constexpr (sums_apart)
-            runs(a.columns, from, to, part, index, [&](int from, int to) ZQR_LAMBDA {
-                sum = to_y.add(sum, from, to, term);
-            });
+            runs(a.columns, from, to, part, index,
+                 [&](int from, int to) ZQR_LAMBDA { sum = out.add(sum, from, to, term); });
         if constexpr (use.by_column() || !sums_apart) {
-            const Row number = use.by_column() ? to_y.number(x.load(index)) : Row{};
+            const Row number = use.by_column() ? out.number(x.load(index)) : Row{};
             for (int p = from; p < to; p++) {
                 const int j = a.columns[p];
                 if (!part.has(j, index)) continue;
                 if (use.by_row() && !sums_apart) term(At<T, false>{p}, sum);
                 if (use.by_column() && !(use.by_row() && j == index))
-                    update(y, j, number, to_y.entry(x.factor(a.values + p), use.column == Uses::conjugated),
+                    update(y, j, number, out.entry(x.factor(a.values + p), use.column == Uses::conjugated),
                            use.subtract);
             }
         }
-        if constexpr (use.by_row()) to_y.finish(index, sum);
-        if (rounding.unit == Rounding::after) y.store(index, y.load(index) + x.load(index) * to_y.alpha);
+        if constexpr (use.by_row()) out.finish(index, sum);
+        if (rounding.unit == Rounding::after) y.store(index, y.load(index) + x.load(index) * out.alpha);
     }
 }
 

@@ -19,10 +19,12 @@ template <class T> constexpr Order solve_order(Letters l, bool one_vector)
 
 template <class Columns, class T> ZQR_INLINE void divide(Columns y, int row, T divisor)
 {
-    if constexpr (!is_complex<T>) return y.store(row, y.load(row) / divisor);
-    for (int k = 0; k < Columns::width; k++) {
-        T& number = y.number(row, k);
-        number = fast_quotient(number, divisor);
+    if constexpr (!is_complex<T>) y.store(row, y.load(row) / divisor);
+    else {
+        for (int k = 0; k < Columns::width; k++) {
+            T& number = y.number(row, k);
+            number = fast_quotient(number, divisor);
+        }
     }
 }
 
