@@ -113,6 +113,7 @@ BENCH(dnn)
     convolutions(56, 64, 64, 3, 1);
     convolutions(14, 256, 256, 3, 1);
     shape("a filter for each channel", {56, 56, 64, 4}, {3, 3, 1, 1, 64});
+    shape("two outputs", {56, 56, 16, 8}, {3, 3, 16, 2, 1});
     shape("one pixel wide", {1, 1000, 64, 4}, {1, 9, 64, 64, 1});
     shape("1568 images of one pixel", {1, 1, 512, 1568}, {1, 1, 512, 512, 1});
     for (unsigned images : {1, 64}) classifier(images);
