@@ -275,7 +275,8 @@ int multiply_matrix(int operation, T alpha, const sparse_handle* h, int kind, in
     const Descriptor d = {kind, fill, diagonal};
     if (int status = misuse(type_of<T>, operation, h, d, b, c, layout, columns)) return status;
     const bool by_rows = layout == SPARSE_ROW_MAJOR;
-    // The transpose of a flat matrix has many short rows. Lines of complex numbers are as quickly added to, if not to few.
+    // The transpose of a flat matrix has many short rows. Lines of complex numbers are as quickly added to, unless they
+    // are few.
     const bool gains_by_transpose = h->cols <= h->rows / (by_rows && is_complex<T> ? 16 : 1);
     const Operand<T> a(*h, operation, d, numbers, any_rows, kind != SPARSE_GENERAL || gains_by_transpose);
     if (!a) return SPARSE_NO_MEMORY;
