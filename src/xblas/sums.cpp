@@ -26,11 +26,11 @@ template <class S, class A, class X> Rows<Sum<S, A, X>> sums_in_registers(const 
     int k = 0;
     const auto add_up = [&](auto together) ZQR_LAMBDA {
         for (; k + together <= rows; k += together) {
-            const A* const row = p.a + (first + k) * row_step;
             T sum[together] = {};
             for (int j = 0; j < p.columns; j++) {
+                const A* const column = p.a + (first + k) * row_step + j * column_step;
                 const Factor<X> factor(p.element(j), conjugated);
-                for (int r = 0; r < together; r++) sum[r] = sum[r] + times<S>(row[r * row_step + j * column_step], factor);
+                for (int r = 0; r < together; r++) sum[r] = sum[r] + times<S>(column[r * row_step], factor);
             }
             for (int r = 0; r < together; r++) sums.put(k + r, sum[r]);
         }
@@ -45,7 +45,7 @@ template <class S, class A, class X> Rows<Sum<S, A, X>> sums_in_registers(const 
 template <class A, class X> template <class S> Rows<Sum<S, A, X>> Product<A, X>::sums(int first, int rows) const
 {
     using T = Sum<S, A, X>;
-    // In extra precision a chain of additions takes so long that even few rows gain by sharing registers.
+    // In extra precision additions take so long that it pays to turn rows, which then share registers.
     if constexpr (!std::is_same_v<S, DoubleDouble>)
         if (layout.is_full() && (rows < 8 || !layout.below.by_columns)) return sums_in_registers<S>(*this, first, rows);
     Rows<T> sums;

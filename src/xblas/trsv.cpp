@@ -16,8 +16,8 @@ ZQR_INLINE Cx<DoubleDouble> join(Cx<double> head, Cx<double> tail)
 ZQR_INLINE double tail(DoubleDouble a) { return a.tail; }
 ZQR_INLINE Cx<double> tail(Cx<DoubleDouble> a) { return {a.re.tail, a.im.tail}; }
 
-// The values solved last, unrounded. Heads and tails have an array each; doubles have no tails. So many slots are a power
-// of two that none takes a division to find.
+// The values solved last, unrounded. Heads and tails have an array each; doubles have no tails. The slots are a power
+// of two, so that it takes no division to find one.
 template <class V> class Solved {
     using Head = Sum<double, V, V>;
     static constexpr bool has_tails = !std::is_same_v<V, Head>;
