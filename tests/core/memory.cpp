@@ -39,8 +39,8 @@ TEST(Memory, BlocksHaveOneOwner)
 // Blocks that are just large enough to be kept serve later requests with any alignment.
 TEST(Memory, AlignedWhenUsedBefore)
 {
-    for (size_t bytes = 65500; bytes < 65600; bytes++) {
-        void *small = zqr_serv_allocate(bytes, 16), *page = zqr_serv_allocate(65536, 4096);
+    for (size_t bytes = 16300; bytes < 16400; bytes++) {
+        void *small = zqr_serv_allocate(bytes, 16), *page = zqr_serv_allocate(16384, 4096);
         ASSERT_EQ((uintptr_t)page % 4096, 0u) << bytes;
         zqr_serv_deallocate(small);
         zqr_serv_deallocate(page);
