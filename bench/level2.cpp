@@ -41,8 +41,11 @@ BENCH(level2)
         ENTRY(xdsyr2, two_sided_update, 'd', "U"), ENTRY(zher2, two_sided_update, 'z', "U"),
     };
     constexpr int memory = 64 << 20, one = 1;
-    const auto a = bench::numbers<double>(memory / 8);
-    const auto x = bench::numbers<double>(1 << 14), y = bench::numbers<double>(1 << 14);
+    struct Operands { std::shared_ptr<void> a, x, y; };
+    const auto operands = [&]<class T>(T) -> Operands {
+        return {bench::numbers<T>(memory / sizeof(T)), bench::numbers<T>(1 << 14), bench::numbers<T>(1 << 14)};
+    };
+    const Operands singles = operands(float()), doubles = operands(double());
     static const double unit[2] = {1, 0}, tiny[2] = {1e-30, 0};
     static const float single_unit[2] = {1, 0}, single_tiny[2] = {1e-30f, 0};
 
@@ -52,9 +55,9 @@ BENCH(level2)
             const int bytes = (single ? 4 : 8) * (complex ? 2 : 1), n = fixed ? fixed : std::sqrt(memory / bytes) - 1;
             const bool updates = e.kind >= update, half = e.kind != general && e.kind != update;
             const void* factor = updates ? single ? (void*)single_tiny : tiny : single ? (void*)single_unit : unit;
-            const auto call = [=, f = e.call, option = e.option] {
+            const auto call = [=, data = single ? singles : doubles, f = e.call, option = e.option] {
                 static const int step = one;
-                const void *A = a.get(), *X = x.get(), *Y = y.get();
+                const void *A = data.a.get(), *X = data.x.get(), *Y = data.y.get();
                 switch (e.kind) {
                 case general: return f(option, &n, &n, factor, A, &n, X, &step, factor, Y, &step);
                 case triangle: return f(option, &n, factor, A, &n, X, &step, factor, Y, &step);

@@ -70,21 +70,20 @@ __attribute__((noinline)) void with_copies(int rows, const Vectors<T, rank>& x, 
 template <class T, bool conjugate>
 void ger_rows(int from, int to, const T* x, int n, const T* y, int incy, Pack<T> alpha, bool skips_zero, T* a, int lda)
 {
-    const auto t = [&](int j) ZQR_LAMBDA -> Numbers<T, 1> { return {conj(all(y[j * incy]), conjugate) * alpha}; };
-    const auto takes_part = [&](int j) ZQR_LAMBDA {
-        return !(y[j * incy] == 0) && !(skips_zero && t(j)[0].first() == 0);
-    };
-    for (int j = 0; j < n;) {
-        T* const c = a + j * lda;
-        if (n - j >= 4 && takes_part(j) && takes_part(j + 1) && takes_part(j + 2) && takes_part(j + 3)) {
-            T* const four[] = {c, c + lda, c + 2 * lda, c + 3 * lda};
-            add<T, 1>(from, to, four, 4 * lda, {x}, {t(j), t(j + 1), t(j + 2), t(j + 3)});
-            j += 4;
-        } else {
-            if (takes_part(j)) add<T, 1>(from, to, {c}, lda, {x}, {t(j)});
-            j++;
-        }
+    // Four columns share a pass, whichever take part.
+    T* column[4];
+    Pack<T> t[4];
+    int waiting = 0;
+    for (int j = 0; j < n; j++) {
+        if (y[j * incy] == 0) continue;
+        t[waiting] = conj(all(y[j * incy]), conjugate) * alpha;
+        if (skips_zero && t[waiting].first() == 0) continue;
+        column[waiting++] = a + j * lda;
+        if (waiting < 4) continue;
+        add<T, 1>(from, to, column, 4 * lda, {x}, {{t[0]}, {t[1]}, {t[2]}, {t[3]}});
+        waiting = 0;
     }
+    for (int k = 0; k < waiting; k++) add<T, 1>(from, to, {column[k]}, lda, {x}, {{t[k]}});
 }
 template <class T, bool conjugate>
 void ger(const int* rows, const int* columns, const T* factor, const T* x, const int* incx, const T* y,
