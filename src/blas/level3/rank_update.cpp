@@ -7,17 +7,20 @@
 namespace zqr::blas {
 namespace {
 
-// The products of some rows, packed in x, with one column, added up. The loop needs all registers.
+// w = alpha times the products of some rows, packed in x, with n columns. The loop needs all registers.
 template <int rows>
-[[gnu::noinline]] void add_up_rows(int steps, const Unknown<Cx<double>>* x, const Cx<double>* factor, int to_step,
-                                   Vector<Cx<double>> (&sum)[rows])
+[[gnu::noinline]] void multiply_rows(int steps, const Unknown<Cx<double>>* x, const Cx<double>* factors, int to_step,
+                                     int to_column, double alpha, int n, Cx<double>* w, int ldw)
 {
-    Vector<Cx<double>> s[rows] = {};
-    for (; steps > 0; steps--, x++, factor += to_step) {
-        const Factor<Cx<double>> f(factor);
-        for (int r = 0; r < rows; r++) s[r] += x->times(f, r);
+    for (; n > 0; n--, factors += to_column, w += ldw) {
+        Vector<Cx<double>> sum[rows] = {};
+        const Cx<double>* factor = factors;
+        for (int s = 0; s < steps; s++, factor += to_step) {
+            const Factor<Cx<double>> f(factor);
+            for (int r = 0; r < rows; r++) sum[r] += x[s].times(f, r);
+        }
+        for (int r = 0; r < rows; r++) store(w + r, Pack<Cx<double>>{sum[r] * alpha});
     }
-    std::copy_n(s, rows, sum);
 }
 
 // C += the product on one triangle of a square, which passes through w. The rounding is that of the double complex
@@ -36,11 +39,9 @@ void add_square(bool upper, int at, int n, const Factors<Cx<double>>& product, C
             for (int s = 0; s < l.size; s++)
                 for (int r = 0; r < rows; r++)
                     x[s].set(r, conjugate(load(a + (i + r) * to_row + s * to_step), !plain).v, signs);
-            for (int j = upper ? i : 0; j < (upper ? n : i + rows); j++) {
-                Vector<T> sum[rows];
-                add_up_rows(l.size, x, a + j * to_row, to_step, sum);
-                for (int r = 0; r < rows; r++) store(w + i + r + j * n, Pack<T>{sum[r] * product.alpha.re});
-            }
+            const int from = upper ? i : 0, to = upper ? n : i + rows;
+            multiply_rows<rows>(l.size, x, a + from * to_row, to_step, to_row, product.alpha.re, to - from,
+                                w + i + from * n, n);
         });
         add_triangle<true, false>(upper, n, w, n, c, ldc);
     });
@@ -65,7 +66,7 @@ void add_steps(bool upper, int at, int n, const Factors<T> (&product)[products],
         Pack<T> t[steps];
         for (int s = 0; s < steps; s++) {
             t[s] = conj(all(*b[s]), op_b == Op::adjoint) * alpha[s];
-            b[s] += op_b == Op::plain ? product[s % products].ldb : 1;
+            b[s] += op_b == Op::plain ? product[(done + s) % products].ldb : 1;
         }
         T* const column = upper ? c : c + j;
         sweep<T>(upper ? j + 1 : n - j, 0, [&](auto row) {
@@ -119,10 +120,10 @@ bool add_products(const char* routine, const char* uplo, int n, const Factors<T>
 {
     const bool upper = is(uplo, 'U');
     // A few steps are added sooner than a product is called. The double complex Hermitian update has its own rounding.
-    constexpr int few = 8, near = 64;
+    constexpr int few = 8, near = 64, few_in_large = is_complex<T> && products == 1 ? few / 2 : few;
     const Op op_a = op<T>(&product[0].transa);
     const bool plain = op_a == Op::plain, own_rounding = hermitian && products == 1 && sizeof(T) == 16;
-    if (!own_rounding && products * product[0].k <= few && (plain || n <= near)) {
+    if (!own_rounding && products * product[0].k <= (n <= near ? few : plain ? few_in_large : 0)) {
         Factors<T> steps[products];
         std::copy_n(product, products, steps);
         T turned[few * near], *to = turned;
