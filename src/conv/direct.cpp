@@ -5,6 +5,7 @@
 #include "conv/sums.h"
 #include <algorithm>
 #include <cstdint>
+#include <utility>
 
 namespace zqr::conv {
 namespace {
@@ -124,8 +125,11 @@ template <class N, class E> struct Planes : Correlation<E> {
     // Where outputs skip numbers, the signal is sorted first: every skip'th number from the one on that meets tap 0
     // makes a line, every skip'th from its neighbour on the next. So outputs side by side meet numbers side by side.
     const int skip = decimation[0], lines = std::min(skip, k.shape[0]), line_length = width + (k.shape[0] - 1) / skip;
+    // A number is used by each tap of a row, and again by other rows where these are taken together.
+    const Range inner_rows = Base::inner(1);
+    const double uses = k.shape[0] * (inner_rows.from < inner_rows.end ? double(k.shape[1]) / decimation[1] : 1);
     const bool sorts = apart(0) != 1 && (z.rank > 1 || any_order) && width >= size &&
-                       k.shape[0] * double(k.shape[1]) >= 3.0 * skip * decimation[1];  // else copies cost too much
+                       uses >= 3 * skip;  // else copies cost too much
     const Work<E> sorted{room(sorts, k.count() / k.shape[0] / k.shape[1] * lines * line_length *
                                          ((std::min(sorted_rows, z.shape[1]) - 1.0) * decimation[1] + k.shape[1]))};
     const Work<Run<E>, 512> runs{room(true, k.count() / (sorts ? 1 : k.shape[0]))};
@@ -297,11 +301,28 @@ template <class E> bool is_dense(const Grid<const E>& x)
     const int from = x.rank > 1;
     return std::equal(x.step + from, x.step + x.rank, dense.step + from);
 }
+
+template <class N, class E>
+int correlate(const Grid<const E>& taps, const Grid<const E>& signal, const Grid<E>& z, const int* first_lag,
+              const int* decimation, bool any_order)
+{
+    // Outputs that lie over what others still need wait for all of them.
+    const bool wait = overlap(taps, z) || overlap(signal, z);
+    const Work<E> waiting(room(wait, z.count()));
+    if (!waiting) return CONV_NO_MEMORY;
+    const Grid<E> out = wait ? Grid<E>(z.rank, waiting, z.shape) : z;
+    const Correlation<E> all = {taps, signal, out, first_lag, decimation};
+    int status = CONV_OK;
+    if (z.rank > 1 || any_order) status = Planes<N, E>{all, any_order}.run();
+    else Line<N, E>{all}.run();
+    if (wait && !status) copy(out, z);
+    return status;
+}
 } // namespace
 
 template <class N, class E>
 int convolve_directly(Operation operation, const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z,
-                      const Window& window, bool any_order)
+                      const Window& window)
 {
     const double outputs = z.count(), nx = x.count(), ny = y.count();
     const bool swap = operation == convolution && nx > ny;
@@ -311,8 +332,7 @@ int convolve_directly(Operation operation, const Grid<const E>& x, const Grid<co
     // Taps are read in order, so a convolution turns them round.
     const bool turn = operation == convolution;
     const bool copies_pay = turn ? nk * outputs > 2 * ns : nk * outputs >= 2 * ns && ns * outputs >= 2 * nk;
-    const bool copy_taps = turn || (copies_pay && !is_dense(taps));
-    const bool copy_signal = copies_pay && (any_order ? signal.step[0] != 1 : !is_dense(signal));
+    const bool copy_taps = turn || (copies_pay && !is_dense(taps)), copy_signal = copies_pay && !is_dense(signal);
     const Work<E, 1024> taps_copy(room(copy_taps, nk));
     const Work<E> signal_copy(room(copy_signal, ns));
     if (!taps_copy || !signal_copy) return CONV_NO_MEMORY;
@@ -322,29 +342,60 @@ int convolve_directly(Operation operation, const Grid<const E>& x, const Grid<co
         copy(from, Grid<E>(from.rank, room, from.shape));
         return Grid<const E>(from.rank, room, from.shape);
     };
-    const Grid<const E> k = packed(copy_taps, turn ? taps.reversed() : taps, taps_copy);
-    const Grid<const E> s = packed(copy_signal, signal, signal_copy);
-    int first_lag[max_rank] = {}, decimation[max_rank] = {1, 1};
-    for (int d = 0; d < z.rank; d++) {
-        first_lag[d] = window.start[d] - (turn ? k.shape[d] - 1 : 0);
-        decimation[d] = window.decimation[d];
+    int first_lag[max_rank];
+    for (int d = 0; d < z.rank; d++) first_lag[d] = window.start[d] - (turn ? taps.shape[d] - 1 : 0);
+    return correlate<N>(packed(copy_taps, turn ? taps.reversed() : taps, taps_copy),
+                        packed(copy_signal, signal, signal_copy), z, first_lag, window.decimation, false);
+}
+
+template <class N, class E>
+int convolve_in_any_order(Grid<const E> x, Grid<const E> y, Grid<E> z, int* start, int* decimation)
+{
+    const double nx = x.count(), ny = y.count();
+    const bool copies_pay = std::min(nx, ny) * z.count() > 8 * std::max(nx, ny);
+
+    // Outputs side by side fill the registers: where a row has few, the dimension with the most takes its place.
+    if (copies_pay && z.shape[0] < 6 * Pack<N>::size) {
+        const int most = std::max_element(z.shape, z.shape + z.rank) - z.shape;
+        x.swap_dimensions(0, most), y.swap_dimensions(0, most), z.swap_dimensions(0, most);
+        std::swap(start[0], start[most]), std::swap(decimation[0], decimation[most]);
     }
-    // Outputs that lie over what others still need wait for all of them.
-    const bool wait = overlap(k, z) || overlap(s, z);
-    const Work<E> waiting(room(wait, outputs));
-    if (!waiting) return CONV_NO_MEMORY;
-    const Grid<E> out = wait ? Grid<E>(z.rank, waiting, z.shape) : z;
-    const Correlation<E> all = {k, s, out, first_lag, decimation};
-    int status = CONV_OK;
-    if (z.rank > 1 || any_order) status = Planes<N, E>{all, any_order}.run();
-    else Line<N, E>{all}.run();
-    if (wait && !status) copy(out, z);
-    return status;
+    // Each tap of a row goes to a whole row of outputs, so the taps are not those with much longer rows.
+    const bool swap = x.shape[0] / 2 > y.shape[0] || (x.shape[0] >= y.shape[0] / 2 && nx > ny);
+    Grid<const E> taps = (swap ? y : x).reversed(), signal = swap ? x : y;
+    int first_lag[max_rank] = {};
+    for (int d = 0; d < z.rank; d++) first_lag[d] = start[d] - (taps.shape[d] - 1);
+
+    // Outputs at the ends of the signal cost more than others. Where they are many, its rows get zeros there.
+    const bool singly = z.shape[0] < Pack<N>::size;
+    const int64_t met = (z.shape[0] - int64_t(1)) * decimation[0] + taps.shape[0];
+    const bool many_ends = !singly && signal.shape[0] < met - z.shape[0] / 16;
+    const bool pack = copies_pay && (many_ends || signal.step[0] != 1);
+    const double size = signal.count() / signal.shape[0] * met;
+    const Work<E, 1024> taps_copy(room(singly, taps.count())), signal_copy(room(pack, size));
+    if (!taps_copy || !signal_copy) return CONV_NO_MEMORY;
+    if (singly) {  // outputs one by one read their taps in order
+        copy(taps, Grid<E>(taps.rank, taps_copy, taps.shape));
+        taps = Grid<const E>(taps.rank, taps_copy, taps.shape);
+    }
+    if (pack) {
+        std::fill_n(+signal_copy, size_t(size), E(0));
+        int shape[max_rank];
+        std::copy_n(signal.shape, signal.rank, shape);
+        shape[0] = met;
+        Grid<E> among_zeros(signal.rank, signal_copy, shape);
+        among_zeros.shape[0] = signal.shape[0];
+        among_zeros.first -= std::exchange(first_lag[0], 0);
+        copy(signal, among_zeros);
+        signal = Grid<const E>(signal.rank, signal_copy, shape);
+    }
+    return correlate<N>(taps, signal, z, first_lag, decimation, true);
 }
 
 #define PAIR(name, E, N)                                                                                           \
     template int convolve_directly<N>(Operation, const Grid<const E>&, const Grid<const E>&, const Grid<E>&,       \
-                                      const Window&, bool);
+                                      const Window&);                                                              \
+    template int convolve_in_any_order<N>(Grid<const E>, Grid<const E>, Grid<E>, int*, int*);
 ZQR_CONV_PAIRS(PAIR)
 
 } // namespace zqr::conv

@@ -5,7 +5,7 @@
 #include "zqr/dfti.h"
 #include "zqr/signal.h"
 #include <algorithm>
-#include <cmath>
+#include <bit>
 #include <cstdint>
 
 extern "C" {
@@ -193,27 +193,35 @@ template <class N, class E>
 int convolve_fastest(Operation operation, const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z,
                      const Window& window)
 {
-    // A correlation is the convolution with x turned round, whose first output has the lowest lag. Spectra give only
-    // convolutions, and in these direct sums can take the smaller operand for the taps.
+    // A correlation is the convolution with x turned round, whose first output has the lowest lag. What no output meets
+    // is left out.
     const bool turn = operation == correlation;
-    const Grid<const E> from = turn ? x.reversed() : x;
-    int start[max_rank];
-    for (int d = 0; d < z.rank; d++) start[d] = window.start[d] + (turn ? x.shape[d] - 1 : 0);
-
-    // Few taps are faster one by one: that takes a time for each tap and output, transforms for each element and pass.
-    const bool line = z.rank == 1;
+    Grid<const E> from = turn ? x.reversed() : x, with = y;
+    int start[max_rank] = {}, decimation[max_rank] = {1, 1};
     double products = z.count(), elements = 1;
     for (int d = 0; d < z.rank; d++) {
-        const int nx = x.shape[d], ny = y.shape[d];
-        products *= std::min(nx, ny);
-        elements *= line ? nx + (ny - 1.0) : cyclic_length(nx, ny, start[d], z.shape[d], window.decimation[d]);
+        decimation[d] = window.decimation[d];
+        const int64_t first = int64_t(window.start[d]) + (turn ? x.shape[d] - 1 : 0);
+        const int64_t end = first + (z.shape[d] - int64_t(1)) * decimation[d] + 1;
+        start[d] = first - from.crop(d, first - y.shape[d] + 1, end) - with.crop(d, first - x.shape[d] + 1, end);
+        products *= std::min(from.shape[d], with.shape[d]);
+        elements *= cyclic_length(from.shape[d], with.shape[d], start[d], z.shape[d], decimation[d]);
     }
-    const double passes = line ? 12 : std::log2(elements);  // the signal layer takes long lines in pieces
-    // It takes few taps one by one too, faster at the ends of real lines, but always computes whole lines.
-    const bool with_ends = line && !is_complex<N> && z.shape[0] > std::abs(x.shape[0] - y.shape[0]) + 1;
-    const bool directly = !with_ends && products < (is_complex<N> ? 3 : 6) * passes * elements;
-    if (directly) return convolve_directly<N>(convolution, from, y, z, {start, window.decimation}, true);
-    return (z.rank == 1 ? convolve_lines<N, E> : convolve_grids<N, E>)(from, y, z, start, window.decimation);
+
+    // Few taps are faster one by one: that takes a time for each product.
+    if (z.rank == 1) {
+        // The signal layer takes long lines in pieces. It always computes whole ones, and does well with few taps too.
+        const double nx = from.shape[0], ny = with.shape[0];
+        const bool whole = !is_complex<N> && z.shape[0] == nx + ny - 1;
+        if (whole || products > 50 * (nx + ny + 3 * std::min(nx, ny)))
+            return convolve_lines<N, E>(from, with, z, start, decimation);
+    } else {
+        // Transforms take a time for each element and pass, and some for their plan.
+        const int passes = std::bit_width(uint64_t(std::min(elements, 0x1p62)));
+        if (products > (is_complex<N> ? 3 : 6) * passes * (elements + 500))
+            return convolve_grids<N, E>(from, with, z, start, decimation);
+    }
+    return convolve_in_any_order<N>(from, with, z, start, decimation);
 }
 
 #define PAIR(name, E, N)                                                                                           \

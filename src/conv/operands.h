@@ -52,6 +52,17 @@ template <class E> struct Grid {
         dense_steps(rank, lengths, step);
     }
 
+    void swap_dimensions(int a, int b) { std::swap(shape[a], shape[b]), std::swap(step[a], step[b]); }
+
+    // Keeps the indices from `from` to before `end` of a dimension, if they exist, and answers the first one.
+    int crop(int d, int64_t from, int64_t end)
+    {
+        const int at = std::max<int64_t>(from, 0);
+        first += at * step[d];
+        shape[d] = std::min<int64_t>(shape[d], end) - at;
+        return at;
+    }
+
     double count() const
     {
         double n = 1;
@@ -119,11 +130,12 @@ struct Window {
 
 enum Operation { convolution, correlation };
 
-// N is the arithmetic. x and y are not checked here; both may have any steps. With `any_order` products are added as is
-// fastest, else as a direct task must.
+// N is the arithmetic. x and y are not checked here; both may have any steps. Products are added as a direct task must,
+// or as is fastest.
 template <class N, class E>
-int convolve_directly(Operation, const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z, const Window&,
-                      bool any_order = false);
+int convolve_directly(Operation, const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z, const Window&);
+template <class N, class E>
+int convolve_in_any_order(Grid<const E> x, Grid<const E> y, Grid<E> z, int* start, int* decimation);
 template <class N, class E>
 int convolve_fastest(Operation, const Grid<const E>& x, const Grid<const E>& y, const Grid<E>& z, const Window&);
 

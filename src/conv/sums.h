@@ -86,6 +86,7 @@ ZQR_INLINE void add_taps(Pack<N> (&sum)[count], Taps<E> taps, int place, int nex
     for (const Run<E>* run = taps.begin; run < taps.end; run++) {
         const E *tap = run->taps, *x = run->signal + place;
         for (int i = run->count; i > 0; i--, tap += taps.step, x += taps.signal_step) {
+            asm("" : "+r"(x));  // else g++ may keep numbers for the next tap, and runs out of registers
             const Pack<N> t = everywhere<N>(tap);
             unroll<count>([&](auto j) ZQR_LAMBDA {
                 sum[j] += read(At<N, whole>{0}, x + j * next, apart) * t;
