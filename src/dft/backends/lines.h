@@ -37,11 +37,13 @@ template <class T> bool stays_cached(const Lines<T>& line)
 // in the cache.
 inline uint64_t line_pitch(uint64_t bytes) { return (bytes + 127) / 128 * 128 + 64; }
 
+template <class In, class Out> constexpr bool all_complex = is_complex<In> && is_complex<Out>;
+
 // Runs a dimension's kernel on lines of n numbers. Kernels want contiguous lines. A short one has a codelet behind it
 // that takes many, as many at once as fill a register, and complex ones wherever they lie.
 template <class In, class Out> class LineKernel {
     using T = Real<Out>;
-    static constexpr bool complex = is_complex<In> && is_complex<Out>;
+    static constexpr bool complex = all_complex<In, Out>;
     DimensionKernel kernel;
     DftNode* record;
     void* work;
@@ -81,36 +83,31 @@ public:
     }
     int columns(const Lines<const In>& from, const Lines<Out>& to, int count) const
     {
-        if constexpr (complex) {
-            constexpr int block = columns_together<T>;
-            const Scratch<Cx<T>> rows(uint64_t(from.n) * block);
-            if (!rows) return DFTI_MEMORY_ERROR;
-            const bool far = uint64_t(from.n) * abs(from.stride) * sizeof(In) > 1 << 19;
-            for (int v = 0; v < count;) {
-                const int rest = count - v;
-                const int m = std::min(block, rest == block + 1 ? block - 1 : rest);  // never one alone
-                transform_columns<T>(from.n, {from[v], from.stride, 1}, {to[v], to.stride, 1}, m, backward, scale,
-                                     roots, rows, far && m < rest);
-                v += m;
-            }
+        constexpr int block = columns_together<T>;
+        const Scratch<Cx<T>> rows(uint64_t(from.n) * block);
+        if (!rows) return DFTI_MEMORY_ERROR;
+        const bool far = uint64_t(from.n) * abs(from.stride) * sizeof(In) > 1 << 19;
+        for (int v = 0; v < count;) {
+            const int rest = count - v;
+            const int m = std::min(block, rest == block + 1 ? block - 1 : rest);  // never one alone
+            transform_columns<T>(from.n, {from[v], from.stride, 1}, {to[v], to.stride, 1}, m, backward, scale, roots,
+                                 rows, far && m < rest);
+            v += m;
         }
         return 0;
     }
 
-    // Or in blocks, copied to where one codelet finds them in the cache.
-    bool takes_blocks() const { return complex && code; }
+    // Or a codelet takes them in blocks, copied to where it finds them in the cache.
     int blocks(const Lines<const In>& from, const Lines<Out>& to, int count) const
     {
-        if constexpr (complex) {
-            constexpr int longest = 512 / sizeof(In), line = 64 / sizeof(In);
-            const int n = from.n, block = std::min<int>(longest, 16384 / sizeof(In) / n / line * line);
-            const Scratch<In> copy(n * block);
-            for (int v = 0; v < count; v += block) {
-                const int m = std::min(block, count - v);
-                copy_rows<In>(n, m, from[v], from.stride, copy, block);
-                code({copy, block, 1}, {copy, block, 1}, m, backward, scale);
-                copy_rows<In>(n, m, copy, block, to[v], to.stride);
-            }
+        constexpr int longest = 512 / sizeof(In), line = 64 / sizeof(In);
+        const int n = from.n, block = std::min<int>(longest, 16384 / sizeof(In) / n / line * line);
+        const Scratch<In> copy(n * block);
+        for (int v = 0; v < count; v += block) {
+            const int m = std::min(block, count - v);
+            copy_rows<In>(n, m, from[v], from.stride, copy, block);
+            code({copy, block, 1}, {copy, block, 1}, m, backward, scale);
+            copy_rows<In>(n, m, copy, block, to[v], to.stride);
         }
         return 0;
     }
@@ -127,50 +124,59 @@ public:
     // Transforms lines first ... first + count - 1.
     ZQR_INLINE int operator()(const Lines<const In>& from, const Lines<Out>& to, int first, int count) const
     {
-        int done = 0, status = 0;
-        if (code) {
-            done = count;
-            if constexpr (complex)
-                code({from[first], from.stride, from.dist}, {to[first], to.stride, to.dist}, count, backward, scale);
-            else {
-                // Kernels of even lengths are quicker with the few lines that would leave a register half empty.
-                constexpr int lanes = 16 / sizeof(T), in = sizeof(In) / sizeof(T), out = sizeof(Out) / sizeof(T);
-                if (!record->kernel_kind && count % lanes <= lanes / 2) done -= count % lanes;
-                code((const T*)from[first], in * from.dist, (T*)to[first], out * to.dist, done, scale);
-                if (backward && leaves_spectrum(record, from[first], to[first]))
-                    settle_rest(record, (T*)to[first], out * to.dist, done);
-            }
-        }
-        for (int v = first + done; v < first + count && !status; v++)
-            status = kernel((void*)from[v], to[v], record, work);
+        int v = first, status = 0;
+        if (code) v += run_code(from, to, first, count);
+        for (; v < first + count && !status; v++) status = kernel((void*)from[v], to[v], record, work);
         return status;
+    }
+
+private:
+    // Returns how many lines it has transformed.
+    ZQR_INLINE int run_code(const Lines<const In>& from, const Lines<Out>& to, int first, int count) const
+    {
+        if constexpr (complex)
+            code({from[first], from.stride, from.dist}, {to[first], to.stride, to.dist}, count, backward, scale);
+        else {
+            // Kernels of even lengths are quicker with the few lines that would leave a register half empty.
+            constexpr int lanes = 16 / sizeof(T), in = sizeof(In) / sizeof(T), out = sizeof(Out) / sizeof(T);
+            if (!record->kernel_kind && count % lanes <= lanes / 2) count -= count % lanes;
+            code((const T*)from[first], in * from.dist, (T*)to[first], out * to.dist, count, scale);
+            if (backward && leaves_spectrum(record, from[first], to[first]))
+                settle_rest(record, (T*)to[first], out * to.dist, count);
+        }
+        return count;
     }
 };
 
-// Transforms lines that come from memory, or that the kernel can't take. Those go through rows of their own, a block at
-// a time, and no line of a block is written before all are read.
+// Lines from memory come while the one before is transformed: a twelfth of the time of large planes.
 template <class In, class Out> [[gnu::noinline]]
-int run_blocks(Lines<const In> from, Lines<Out> to, int count, const LineKernel<In, Out>& transform)
+int run_from_memory(const Lines<const In>& from, const Lines<Out>& to, int count, const LineKernel<In, Out>& transform)
 {
-    if (transform.takes(from, to)) {
-        // Lines come while the one before is transformed: a twelfth of the time of large planes.
-        const int block = std::max<int>(2, 2048 / from.bytes());
-        int status = 0;
-        for (int v = 0; v < count && !status; v += block) {
-            for (int next = v + block; next < std::min(v + 2 * block, count); next++) fetch(from[next], from.bytes());
-            status = transform(from, to, v, std::min(block, count - v));
-        }
-        return status;
+    const int block = std::max<int>(2, 2048 / from.bytes());
+    int status = 0;
+    for (int v = 0; v < count && !status; v += block) {
+        for (int next = v + block; next < std::min(v + 2 * block, count); next++) fetch(from[next], from.bytes());
+        status = transform(from, to, v, std::min(block, count - v));
     }
-    if (from.dist == 1 && to.dist == 1 && count > 1) {
-        if (transform.takes_columns(from, to)) return transform.columns(from, to, count);
-        if (transform.takes_blocks()) return transform.blocks(from, to, count);
+    return status;
+}
+
+// Lines that the kernel can't take where they are. They go through rows of their own, a block at a time, and no line of
+// a block is written before all are read.
+template <class In, class Out> [[gnu::noinline]]
+int run_copies(const Lines<const In>& from, const Lines<Out>& to, int count, const LineKernel<In, Out>& transform)
+{
+    const bool many = transform.takes_many();
+    if constexpr (all_complex<In, Out>) {
+        if (from.dist == 1 && to.dist == 1 && count > 1) {
+            if (transform.takes_columns(from, to)) return transform.columns(from, to, count);
+            if (many) return transform.blocks(from, to, count);
+        }
     }
 
-    // Two cache lines of neighbours; lines that lie apart gain nothing from a larger buffer, but if they go together.
-    const bool interleaved = from.interleaved() || to.interleaved(), many = transform.takes_many();
-    const uint64_t bytes = std::max(from.bytes(), to.bytes()),
-                   pitch = many ? bytes + 2 * sizeof(Real<Out>) : line_pitch(bytes);  // a spectrum may need two more
+    // As many lines as go together, or two cache lines of neighbours. Others gain nothing from a larger buffer.
+    const bool interleaved = from.interleaved() || to.interleaved();
+    const uint64_t bytes = std::max(from.bytes(), to.bytes()), pitch = many ? bytes : line_pitch(bytes);
     const int block = std::min<int>(count, many ? 4096 / pitch : interleaved ? 128 / sizeof(In) : 1);
     const Scratch<char> rows(block * pitch);
     if (!rows) return DFTI_MEMORY_ERROR;
@@ -178,10 +184,9 @@ int run_blocks(Lines<const In> from, Lines<Out> to, int count, const LineKernel<
     const Lines<Out> out = {(Out*)+rows, to.n, 1, int(pitch / sizeof(Out))};
 
     for (int v = 0; v < count; v += block) {
-        const int m = std::min(block, count - v);
+        const int m = std::min(block, count - v), together = many ? m : 2;
         gather_lines(from.n, m, (In*)+rows, in.dist, from[v], from.stride, from.dist);
         int status = 0;
-        const int together = many ? m : 2;
         for (int r = 0; r < m && !status; r += together) {
             // A part of the next block; that is up to a tenth of the time of large arrays.
             if (interleaved && v + block < count) {
@@ -201,8 +206,9 @@ int run_blocks(Lines<const In> from, Lines<Out> to, int count, const LineKernel<
 template <class In, class Out>
 int run_lines(const Lines<const In>& from, const Lines<Out>& to, int count, const LineKernel<In, Out>& transform)
 {
+    if (!transform.takes(from, to)) return run_copies(from, to, count, transform);
     const bool far = from.stride == 1 && count * from.bytes() > 1 << 20;
-    return far || !transform.takes(from, to) ? run_blocks(from, to, count, transform) : transform(from, to, 0, count);
+    return far ? run_from_memory(from, to, count, transform) : transform(from, to, 0, count);
 }
 template <class In, class Out>
 int run_lines(const Lines<const In>& from, const Lines<Out>& to, int count, DimensionKernel kernel, DftNode* record,
@@ -252,24 +258,25 @@ private:
     int run(int top, const In* in, Out* out)
     {
         Level& outer = level[top];
-        const Level whole = outer;
-        const int all = whole.in.length, cached = cached_together(top), together = std::max(cached, 1);
-        if (cached == all || top == first || top == 1) return one_by_one(top, cached == all, in, out);
+        const int all = outer.in.length, fitting = cached_together(top), together = std::max(fitting, 1);
+        if (fitting == all || top == first || top == 1) return level_by_level(top, fitting == all, in, out);
 
+        // What lies below goes first, for a few positions at a time as if there were no others.
+        const Level whole = outer;
         outer.kernel = nullptr;
         int status = 0;
         for (int i = 0; i < all && !status; i += together) {
             const In* from = in + i * whole.in.stride;
             Out* to = out + i * whole.out.stride;
             outer.in.length = outer.out.length = std::min(together, all - i);
-            status = together == 1 ? run(top - 1, from, to) : one_by_one(top, true, from, to);
+            status = together == 1 ? run(top - 1, from, to) : level_by_level(top, true, from, to);
         }
         outer = whole;
         return status || !outer.kernel ? status : along<Out, &Level::out>(top, top, false, out, out);
     }
 
-    // Along one level after the other, each for all positions of the rest.
-    int one_by_one(int top, bool cached, const In* in, Out* out)
+    // Each level for all positions of the others.
+    int level_by_level(int top, bool cached, const In* in, Out* out)
     {
         int status = along<In, &Level::in>(first, top, cached, in, out);
         for (int k = first + 1; k <= top && !status; k++) {
