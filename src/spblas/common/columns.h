@@ -15,6 +15,7 @@ template <std::floating_point R> ZQR_INLINE R conj(R a, bool) { return a; }
 
 namespace zqr::spblas {
 
+template <std::floating_point R> ZQR_INLINE Pack<R> operator*(Conj<R> a, R factor) { return a * all(factor); }
 // Complex quotients are formed one by one.
 template <std::floating_point R> ZQR_INLINE Pack<R> operator/(Pack<R> a, R divisor) { return {a.v / all(divisor).v}; }
 

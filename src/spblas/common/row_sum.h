@@ -28,8 +28,8 @@ ZQR_INLINE typename Columns::Row add_terms(int from, int to, typename Columns::R
     using Lanes = decltype(lanes<T>(sum));
     const auto add_pairs = [&](int count) ZQR_LAMBDA {
         const int end = from + (count & ~1);
-        // One complex number fills half a register, others go best as they are.
-        if constexpr (Columns::by_rows || !is_complex<T>) {
+        // Pairs fill the registers of complex numbers and of many columns. Others go best as they are.
+        if constexpr (Columns::by_rows || (!is_complex<T> && Columns::width < 4)) {
             Row odd = {};
             for (; from < end; from += 2) {
                 term(At<T, false>{from}, sum);

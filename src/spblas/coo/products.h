@@ -78,7 +78,7 @@ void multiply_columns(int first_index, int first, int last, const Coo<T>& a, T a
     constexpr Uses use = uses(l);
     constexpr bool rows = l.by_rows(), symmetric = l.structure == 's' || l.structure == 'h';
     constexpr bool value_first = !symmetric && !(l.structure == 't' && l.unit());
-    constexpr int wide = use.both() ? 2 : 4;
+    constexpr int wide = !rows && use.both() ? 2 : 4;
     // Entries stay in the cache for all columns, unless these share their memory and have to follow one another.
     const int block = rows || ldc ? 4096 : a.count;
     b -= first_index * (rows ? ldb : 1);

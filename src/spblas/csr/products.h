@@ -27,9 +27,9 @@ constexpr Rounding vector_rounding(Letters l)
 }
 
 // The same without what makes no difference, so that kernels can share their code
-template <class T> constexpr Rounding rounding(Letters l, Rounding r)
+template <class T> constexpr Rounding rounding(Uses use, Rounding r)
 {
-    return {r.alpha, uses(l).by_row() ? order_of<T>(r.order) : Order::running, r.unit};
+    return {r.alpha, use.by_row() ? order_of<T>(r.order) : Order::running, r.unit};
 }
 
 template <class T, Letters l>
@@ -42,7 +42,7 @@ void csr_mvout_par(const int* first, const int* last, const int*, const int* k, 
     // Who adds up the parts of such a product expects the vectors to begin at row `first`.
     const bool from_first = l.structure == 's' && l.op == 'n' && l.triangle == 'u' && !l.unit();
     const int origin = l.first_index() + (from_first ? *first - 1 : 0);
-    multiply_rows<use, Part(l), rounding<T>(l, vector_rounding(l))>(
+    multiply_rows<use, Part(l), rounding<T>(use, vector_rounding(l))>(
         *first - 1, *last, l.first_index(), Csr<T>{val, indx, pntrb, pntre}, *alpha, *beta,
         ByColumns<T, 1>{const_cast<T*>(x) - origin, 0}, ByColumns<T, 1>{y - origin, 0});
 }
@@ -102,9 +102,9 @@ void multiply_columns(int first_index, int begin, int end, int first, int last, 
                       Operands<T> d)
 {
     constexpr bool rows = l.by_rows();
-    constexpr Rounding how = rounding<T>(l, matrix_rounding(l));
+    constexpr Rounding how = rounding<T>(use, matrix_rounding(l));
     // Registers are few: two sums, or a sum and an update, need twice as many.
-    constexpr int wide = use.both() || (rows && how.order == Order::pairs) ? 2 : 4, block = rows ? 128 : 8192;
+    constexpr int wide = (rows ? how.order == Order::pairs : use.both()) ? 2 : 4, block = rows ? 128 : 8192;
     d.b -= first_index * (rows ? d.ldb : 1);
     d.c -= first_index * (rows ? d.ldc : 1);
     for (int from = begin; from < end; from += block) {
@@ -127,8 +127,8 @@ void multiply_matrix(int first_index, int first, int last, int m, int n, int k, 
     } else if (!rows && !d.ldc && first < last) {
         // Columns that share their memory are done one after the other.
         for (int j = first; j <= last; j++) multiply_matrix<l>(first_index, j, j, m, n, k, a, alpha, beta, d);
-    } else if constexpr (l.structure == 'a' && l.triangle == 'u') {
-        // Mirrored entries follow when their rows have been summed, so those of an upper triangle wait.
+    } else if constexpr (l.structure == 'a') {
+        // The mirrored entries follow when all rows have been summed.
         constexpr Uses direct = {use.row, Uses::none, false}, mirrored = {Uses::none, use.column, true};
         multiply_columns<direct, l>(first_index, 0, m, first, last, a, alpha, beta, d);
         multiply_columns<mirrored, l>(first_index, 0, m, first, last, a, alpha, beta, d);

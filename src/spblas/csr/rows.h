@@ -103,8 +103,8 @@ void multiply_rows(int begin, int end, int first_index, const Csr<T>& matrix, T 
 {
     using Output = RowOfY<rounding, Columns>;
     using Row = typename Columns::Row;
-    // One walk serves both uses, unless the sum has an order of its own.
-    constexpr bool sums_apart = use.by_row() && rounding.order != Order::running;
+    // One walk serves both uses, unless the sum has an order of its own or four registers of columns leave no room.
+    constexpr bool sums_apart = use.by_row() && (rounding.order != Order::running || (use.both() && sizeof(Row) > 32));
     if (begin >= end) return;
     const Csr<T> a = matrix.from_zero();
     const auto old = use.by_column() ? Output::kept : beta == 0 ? Output::cleared : Output::scaled;
