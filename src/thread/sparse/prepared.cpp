@@ -107,21 +107,22 @@ template <class T> Arrays<T> cut(const Triangle<T>& a, bool backward, bool alone
 }
 
 // Whether a solve takes less time by slices than by rows, in measured units of an entry of a row. Slices fill rows up
-// and take longer to begin, but don't care where lengths change, which the processor can't foresee if rows are many.
+// and take longer to begin, but don't care where lengths change. That costs rows time if there are more ends of loops
+// than the processor remembers.
 template <class T> bool gains_by_slices(const Triangle<T>& a)
 {
-    constexpr int begin = 40, step = sizeof(T) == 16 ? 9 : sizeof(T) == 4 ? 5 : is_complex<T> ? 4 : 8;
-    const int change = a.n < 8192 ? 0 : 12;
-    int64_t by_rows = 0, by_slices = 0;
+    constexpr int begin = 25, step = sizeof(T) == 16 ? 7 : sizeof(T) == 4 ? 4 : is_complex<T> ? 2 : 6, change = 8;
+    int64_t entries = 0, changes = 0, by_slices = 0;
     for (int i = 0, before = 0, longest = 0; i < a.n; i++) {
         int count = 0;
         a.each(i, [&](int, T) { count++; });
-        by_rows += count + (count == before ? 0 : change);
+        entries += count;
+        changes += count != before;
         longest = std::max(i % height ? longest : 0, count);
         if (i % height == height - 1) by_slices += begin + step * longest;
         before = count;
     }
-    return by_slices < by_rows;
+    return by_slices < entries + (entries + a.n < 30000 ? 0 : change * changes);
 }
 
 // The entries that name rows of their own slice, or all, as compressed rows
