@@ -105,7 +105,8 @@ bool multiply_at_once(int rows, int columns, const Rows<T>& a, const Rows<T>& b,
     values = allocate<T>(count);
     if (!values) return false;
     const T zero = -T(0);
-    std::fill_n(+sums, columns, zero);
+    if (count > columns) std::fill_n(+sums, columns, zero);
+    else for (int p = 0; p < count; p++) sums[indices[p] - b.base] = zero;
     begin();
     terms.add_up(sums - b.base, zero, start.get(), indices.get(), values.get());
     for (int p = 0; b.base && p < count; p++) indices[p] -= b.base;

@@ -31,18 +31,18 @@ template <class T, class Count, class Fill>
 int form(int rows, int markers, Count count, Fill fill, int block_size, T** values, int** indices, int** start)
 {
     Matrix<T> c = {allocate<int>(rows + int64_t(1)), nullptr, nullptr};
-    const auto marker = allocate<int>(markers);
+    const Work<int, 1024> marker(markers);
     if (!c.start || !marker) return SPARSE_NO_MEMORY;
     std::fill_n(c.start.get(), rows + 1, 0);
-    std::fill_n(marker.get(), markers, -1);
-    count(marker.get(), c.start.get());
+    std::fill_n(+marker, markers, -1);
+    count(marker, c.start.get());
     int64_t total = 0;
     for (int i = 1; i <= rows; i++) c.start[i] = total += c.start[i];
     c.columns = allocate<int>(total);
     c.values = allocate<T>(total, block_size, block_size);
     if (!c) return SPARSE_NO_MEMORY;
-    std::fill_n(marker.get(), markers, -1);
-    fill(marker.get(), Result<T>{0, c.values.get(), c.columns.get(), c.start.get()});
+    std::fill_n(+marker, markers, -1);
+    fill(marker, Result<T>{0, c.values.get(), c.columns.get(), c.start.get()});
     return hand_out(c, values, indices, start);
 }
 
@@ -71,13 +71,16 @@ int multiply(int operation, int rows, int columns, int b_columns, Rows<T> a, Row
 // the kernels would lose products.
 template <class T> struct Factors {
     int rows, inner, entries;
+    Work<int, 1024> skip, row_products;
     Matrix<T> transposed, sorted;
     Rows<T> left, right;
-    Array<int> skip, row_products;
 
     Factors(int operation, int a_rows, int a_columns, Rows<T> a)
-        : rows(operation == SPARSE_PLAIN ? a_rows : a_columns), inner(a_rows + a_columns - rows)
+        : rows(operation == SPARSE_PLAIN ? a_rows : a_columns), inner(a_rows + a_columns - rows), skip(inner),
+          row_products(rows + 1ull), right()
     {
+        if (!skip || !row_products) return;
+        std::fill_n(+row_products, rows + 1, 0);
         const bool conjugates = operation == SPARSE_CONJUGATE_TRANSPOSED;
         transposed = transpose(a_rows, a_columns, a, conjugates);
         if (!transposed) return;
@@ -92,15 +95,12 @@ template <class T> struct Factors {
         entries = transposed.start[a_columns];
         left = transposed, right = a;
         if (operation == SPARSE_PLAIN) std::swap(left, right);
-        skip = allocate<int>(inner);
-        row_products = allocate<int>(rows + int64_t(1));
-        if (row_products) std::fill_n(row_products.get(), rows + 1, 0);
     }
-    explicit operator bool() const { return skip && row_products; }
+    explicit operator bool() const { return right.starts; }
     int* no_skips() const
     {
-        std::fill_n(skip.get(), inner, 0);
-        return skip.get();
+        std::fill_n(+skip, inner, 0);
+        return skip;
     }
 };
 
@@ -114,13 +114,13 @@ int square(int operation, int rows, int columns, Rows<T> a, int, T** values, int
     const bool at_once = terms > 4. * f.rows && std::min(terms, places) < 1 << 24;
     Matrix<T> c;
     if (at_once && multiply_at_once<true, T>(f.rows, f.rows, f.left, f.right, c.start, c.columns, c.values, f.inner,
-                                             f.skip.get()))
+                                             f.skip))
         return hand_out(c, values, indices, start);
     c = {};
     return form<T>(
         f.rows, std::max(rows, columns),
         [&](int* marker, int* row_nnz) {
-            count(marker, f.no_skips(), 0, f.rows, f.left, f.right, row_nnz, f.row_products.get());
+            count(marker, f.no_skips(), 0, f.rows, f.left, f.right, row_nnz, f.row_products);
         },
         [&](int* marker, Result<T> c) { fill(marker, f.no_skips(), 0, f.rows, f.left, f.right, c); }, 1, values,
         indices, start);
@@ -142,16 +142,16 @@ int triple(int operation, int rows, int columns, Rows<T> a, int upper, const spa
                 if (i != j) put(j, i, given.values[p]);
             }
     });
-    auto list = allocate<int>(f.inner);
-    auto work = allocate<T>(f.inner);
+    const Work<int, 1024> list(f.inner);
+    const Work<T, 1024> work(f.inner);
     if (!f || !b || !list || !work) return SPARSE_NO_MEMORY;
     return form<T>(
         f.rows, std::max(rows, columns),
         [&](int* marker, int* row_nnz) {
-            count(marker, list.get(), f.no_skips(), 0, f.rows, f.left, b, f.right, row_nnz, f.row_products.get());
+            count(marker, list, f.no_skips(), 0, f.rows, f.left, b, f.right, row_nnz, f.row_products);
         },
         [&](int* marker, Result<T> c) {
-            fill(marker, list.get(), work.get(), f.no_skips(), 0, f.rows, f.left, b, f.right, c);
+            fill(marker, list, work, f.no_skips(), 0, f.rows, f.left, b, f.right, c);
         },
         1, values, indices, start);
 }
