@@ -32,14 +32,14 @@ template <class TA, class T> ZQR_INLINE Pack<T> times(Pack<T> a, Pack<T> b)
 // Packs of the scalars and signs that a loop uses, so that none is put together again in every turn.
 template <class T> struct Scalars {
     Pack<T> alpha, beta;
-    bool read;   // C
-    bool scale;  // it: a complex 1 times an infinite number is none
+    bool reads_c, scales_c;
 
-    // C = beta C + alpha s, where C is not read if beta is zero.
+    // C = beta C + alpha s. A beta of 0 does not read C, one of 1 does not multiply it: a complex product would turn
+    // infinities into NaN.
     template <class Place> ZQR_INLINE void finish(Place at, T* c, Pack<T> s) const
     {
         Pack<T> r = s * alpha;
-        if (read) r = (scale ? at.load(c) * beta : at.load(c)) + r;
+        if (reads_c) r = (scales_c ? at.load(c) * beta : at.load(c)) + r;
         at.store(c, r);
     }
 };

@@ -248,13 +248,13 @@ void syr2_piece(const char* uplo, const int* n, const T* alpha, const T* x, cons
 {
     if (*n < 1 || *alpha == 0) return;
     const bool upper = is(uplo, 'U');
-    const int end = *n - 1;
+    const int end = *n - 1, ix = *incx, iy = *incy;
     T& last = a[end * (*lda + 1)];
     const T before = last, factor = *alpha;
-    update<T, 2>({upper, *n, *outside, a, *lda, all(factor), {x, y}, {*incx, *incy}}, !is_complex<T>);
+    update<T, 2>({upper, *n, *outside, a, *lda, all(factor), {x, y}, {ix, iy}}, !is_complex<T>);
     if constexpr (!is_complex<T>) {
         // The last lower diagonal takes both terms at once, unless their product leaves the range on its way.
-        if (upper || end % 2 || *incx != 1 || *incy != 1) return;
+        if (upper || end % 2 || ix != 1 || iy != 1) return;
         const T twice = 2 * x[end] * y[end];
         if (std::isnormal(twice)) last = twice * factor + before;
     }

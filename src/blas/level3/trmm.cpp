@@ -64,7 +64,7 @@ template <class T, bool left> struct Product : TriangularTile<T, left> {
     }
 };
 
-// The same for A on the right
+// The same for a small A on the right
 template <class T> void multiply_in_registers(const TriangularSystem<T>& s, T alpha)
 {
     const auto multiply = [unit = s.unit, by_alpha = By<T>(alpha)]<int order>(

@@ -119,7 +119,7 @@ template <class T, bool left> struct Solve : TriangularTile<T, left> {
     }
 };
 
-// The same for A on the right
+// The same for a small A on the right
 template <class T, bool newest_first> void solve_in_registers(const TriangularSystem<T>& s)
 {
     const auto solve = [unit = s.unit]<int order>(Pack<T> (&x)[order], const By<T> (&f)[order][order]) ZQR_LAMBDA {
