@@ -162,11 +162,14 @@ template <class T> struct BetweenValues {
     {
         const T low = x[0], high = x[n];
         if (n < 64 || (!low && !high)) return rest(x);  // short axes have digits enough
-        for (int k = 1; k < n && !made; k++) {
-            falling[k] = 1 / (n * std::tan(k * (std::numbers::pi / 2) / n));
-            rising[k] = k % 2 ? falling[k] : -falling[k];
+        if (!std::exchange(made, true)) {
+            const double step = std::tan(std::numbers::pi / 2 / n);
+            double tangent = step;  // of k steps
+            for (int k = 1; k < n; k++, tangent = (tangent + step) / (1 - tangent * step)) {
+                falling[k] = 1 / (n * tangent);
+                rising[k] = k % 2 ? falling[k] : -falling[k];
+            }
         }
-        made = true;
         for (int k = 1; k < n; k++) x[k] -= low * falling[k] + high * rising[k];
         if (!rest(x)) return false;
         for (int i = 1; i < n; i++) x[i] += low + (high - low) / n * i;
