@@ -302,6 +302,13 @@ template <class E> bool is_dense(const Grid<const E>& x)
     return std::equal(x.step + from, x.step + x.rank, dense.step + from);
 }
 
+template <class E> Grid<const E> packed(bool wanted, const Grid<const E>& from, E* room)
+{
+    if (!wanted) return from;
+    copy(from, Grid<E>(from.rank, room, from.shape));
+    return Grid<const E>(from.rank, room, from.shape);
+}
+
 template <class N, class E>
 int correlate(const Grid<const E>& taps, const Grid<const E>& signal, const Grid<E>& z, const int* first_lag,
               const int* decimation, bool any_order)
@@ -337,15 +344,10 @@ int convolve_directly(Operation operation, const Grid<const E>& x, const Grid<co
     const Work<E> signal_copy(room(copy_signal, ns));
     if (!taps_copy || !signal_copy) return CONV_NO_MEMORY;
 
-    const auto packed = [](bool wanted, const Grid<const E>& from, E* room) {
-        if (!wanted) return from;
-        copy(from, Grid<E>(from.rank, room, from.shape));
-        return Grid<const E>(from.rank, room, from.shape);
-    };
     int first_lag[max_rank];
     for (int d = 0; d < z.rank; d++) first_lag[d] = window.start[d] - (turn ? taps.shape[d] - 1 : 0);
-    return correlate<N>(packed(copy_taps, turn ? taps.reversed() : taps, taps_copy),
-                        packed(copy_signal, signal, signal_copy), z, first_lag, window.decimation, false);
+    return correlate<N>(packed(copy_taps, turn ? taps.reversed() : taps, +taps_copy),
+                        packed(copy_signal, signal, +signal_copy), z, first_lag, window.decimation, false);
 }
 
 template <class N, class E>
@@ -374,10 +376,7 @@ int convolve_in_any_order(Grid<const E> x, Grid<const E> y, Grid<E> z, int* star
     const double size = signal.count() / signal.shape[0] * met;
     const Work<E, 1024> taps_copy(room(singly, taps.count())), signal_copy(room(pack, size));
     if (!taps_copy || !signal_copy) return CONV_NO_MEMORY;
-    if (singly) {  // outputs one by one read their taps in order
-        copy(taps, Grid<E>(taps.rank, taps_copy, taps.shape));
-        taps = Grid<const E>(taps.rank, taps_copy, taps.shape);
-    }
+    taps = packed(singly, taps, +taps_copy);  // outputs one by one read them in order
     if (pack) {
         std::fill_n(+signal_copy, size_t(size), E(0));
         int shape[max_rank];
