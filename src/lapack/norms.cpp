@@ -52,12 +52,24 @@ ZQR_INLINE Pack<double> two_doubles(const float* x)
     return {__builtin_ia32_cvtps2pd((Vector<float>)Doubles{load8(x)})};
 }
 
-// Squares of scaled numbers in double precision. Several sums side by side, as one alone would wait for itself.
+// Squares of scaled numbers in double precision. Several sums side by side, as one alone would wait for itself. They go
+// to the total after some hundred squares each, so that long sums keep their digits.
 struct Squares {
+    static constexpr int most = 4096;
     const double scale;
-    Pack<double> sums[4] = {};
+    Pack<double> total = {}, sums[4] = {};
+    int taken = 0;
 
     template <std::floating_point R> ZQR_INLINE void add(int n, const R* x)
+    {
+        for (; n > 0; n -= most, x += most) {
+            const int count = std::min(n, most);
+            add_piece(count, x);
+            if ((taken += count) >= most) collect();
+        }
+    }
+    template <class R> ZQR_INLINE void add(int n, const Cx<R>* x) { add(2 * n, &x->re); }
+    template <class R> ZQR_INLINE void add_piece(int n, const R* x)
     {
         const auto add_one = [this](Pack<double>& sum, Pack<double> a) ZQR_LAMBDA {
             a.v *= scale;
@@ -69,13 +81,14 @@ struct Squares {
         for (; i + 2 <= n; i += 2) add_one(sums[0], two_doubles(x + i));
         if (i < n) add_one(sums[1], Pack<double>{x[i], 0});
     }
-    template <class R> ZQR_INLINE void add(int n, const Cx<R>* x) { add(2 * n, &x->re); }
-    ZQR_INLINE void twice() { for (auto& s : sums) s += s; }
-    ZQR_INLINE double total() const
+    ZQR_INLINE void collect()
     {
-        const auto all = sums[0] + sums[1] + (sums[2] + sums[3]);
-        return all.v[0] + all.v[1];
+        total += sums[0] + sums[1] + (sums[2] + sums[3]);
+        for (auto& s : sums) s = Pack<double>{};
+        taken = 0;
     }
+    ZQR_INLINE void twice() { collect(), total += total; }
+    ZQR_INLINE double sum() { return collect(), total.v[0] + total.v[1]; }
 };
 
 // The root of the squares that collect(squares) adds up, once more with scaled numbers if they leave the range.
@@ -83,11 +96,11 @@ template <class R, class Collect> ZQR_INLINE R root_of_squares(Collect collect)
 {
     Squares squares{1};
     collect(squares);
-    const double sum = squares.total();
+    const double sum = squares.sum();
     if (sizeof(R) == 4 || (sum > 1e-280 && sum < INFINITY)) return std::sqrt(sum);
     Squares scaled{sum > 1 ? 0x1p-600 : 0x1p600};
     collect(scaled);
-    return std::sqrt(scaled.total()) / scaled.scale;
+    return std::sqrt(scaled.sum()) / scaled.scale;
 }
 
 // ---- General matrices
