@@ -21,24 +21,27 @@ void add(size_t m, size_t n, T alpha, const T* p, size_t ldp, T beta, const T* q
     const Scaled<T, conjugates(x)> f(alpha);
     const Scaled<T, conjugates(y)> g(beta);
     if constexpr (!transposes(y)) return add_lines<x, y>(m, n, f, p, ldp, g, q, ldq, c, ldc);
-    // In blocks, as columns share cache lines. To turn one takes less than to gather, unless it has a few lines only.
-    constexpr size_t side = 32;
-    const Unscaled<T, false> as_is;
-    alignas(64) T block[side * side];
-    for (size_t i = 0; i < m; i += side)
-        for (size_t j = 0; j < n; j += side) {
-            const size_t rows = std::min(side, m - i), columns = std::min(side, n - j);
-            const T *const a = p + (transposes(x) ? j * ldp + i : i * ldp + j), *const b = q + j * ldq + i;
-            T* const to = c + i * ldc + j;
-            if (Pack<T>::size == 1 || rows < 4) add_lines<x, y>(rows, columns, f, a, ldp, g, b, ldq, to, ldc);
-            else if (transposes(x)) {
-                add_lines<Op::plain, Op::plain>(columns, rows, f, a, ldp, g, b, ldq, block, side);
-                copy_transposed(columns, rows, as_is, block, side, to, ldc);
-            } else {
-                copy_transposed(columns, rows, as_is, b, ldq, block, side);
-                add_lines<Op::plain, Op::plain>(rows, columns, f, a, ldp, g, block, side, to, ldc);
-            }
-        }
+    // Tile by tile, in squares as wide as a cache line, and the last few rows and columns line by line
+    constexpr size_t size = Pack<T>::size, side = block<T>;
+    const size_t rows = m / size * size, columns = n / size * size;
+    const auto add_tile = [=](size_t i, size_t j) ZQR_LAMBDA {
+        const TileAt<T, size> at{i, j};
+        const auto b = apply(g, at.mirrored().load(q, ldq));
+        if constexpr (transposes(x)) at.store(c, ldc, transposed(apply(f, at.mirrored().load(p, ldp)) + b));
+        else at.store(c, ldc, apply(f, at.load(p, ldp)) + transposed(b));
+    };
+    for (size_t i0 = 0; i0 < rows; i0 += side)
+        for (size_t j0 = 0; j0 < columns; j0 += side)
+            for (size_t i = i0; i < std::min(i0 + side, rows); i += size)
+                if (j0 + side <= columns)
+                    unroll<side / size>([&](auto k) ZQR_LAMBDA { add_tile(i, j0 + k * size); });
+                else for (size_t j = j0; j < columns; j += size) add_tile(i, j);
+    const auto add_rest = [=](size_t i, size_t j, size_t rows, size_t columns) {
+        add_lines<x, y>(rows, columns, f, p + (transposes(x) ? j * ldp + i : i * ldp + j), ldp, g, q + j * ldq + i, ldq,
+                        c + i * ldc + j, ldc);
+    };
+    add_rest(rows, 0, m - rows, n);
+    add_rest(0, columns, rows, n - columns);
 }
 
 template <class T> using Add = decltype(add<T, Op::plain, Op::plain>);

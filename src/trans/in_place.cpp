@@ -10,10 +10,9 @@ namespace {
 // ---- Squares
 
 // Exchanges x with y, m lines of n elements with their mirror image, and transposes both.
-template <size_t size, class T, class F>
-ZQR_INLINE void exchange(size_t m, size_t n, T* x, T* y, size_t ld, const F& f)
+template <class T, class F> ZQR_INLINE void exchange(size_t m, size_t n, T* x, T* y, size_t ld, const F& f)
 {
-    turn_tiles<size>(m, n, x, ld, y, ld, [=](auto tile, T* x, T* y) ZQR_LAMBDA {
+    turn_tiles<Pack<T>::size>(m, n, x, ld, y, ld, [=](auto tile, T* x, T* y) ZQR_LAMBDA {
         const auto a = transposed(apply(f, tile.load(x, ld))), b = transposed(apply(f, tile.load(y, ld)));
         tile.store(y, ld, a);
         tile.store(x, ld, b);
@@ -49,18 +48,23 @@ template <class T, class F> void transpose_square(size_t n, T* ab, size_t ld, co
             for (size_t j = 0; j <= i; j += side) exchange_blocks<T, side>(ab + i * ld + j, ab + j * ld + i, ld, f);
     };
     // Lines that lie whole pages apart, or nearly so, share a place in the cache; a strip of floats has so many that
-    // half pages are enough. With longer pieces of them it takes up to six times less.
-    if ((ld * sizeof(T) + 15) % page < 31) {
-        exchange_squares(std::integral_constant<size_t, 4 * block<T>>());
-        exchange_squares(std::integral_constant<size_t, block<T>>());
-    }
-    for (; i + size <= n; i += block<T>) {
-        const size_t lines = std::min(block<T>, (n - i) / size * size);
-        exchange<size>(i, lines, ab + i, ab + i * ld, ld, f);
-        T* const corner = ab + i * ld + i;
-        for (size_t j = 0; j < lines; j += size) exchange<size>(j + size, size, corner + j, corner + j * ld, ld, f);
-    }
-    for (i = n / size * size; i < n; i++) exchange<1>(i + 1, 1, ab + i, ab + i * ld, ld, f);
+    // half pages are enough. With longer pieces of them it takes up to six times less. Floats gain by squares anyway.
+    const bool share_places = (ld * sizeof(T) + 15) % page < 31;
+    if (share_places) exchange_squares(std::integral_constant<size_t, 4 * block<T>>());
+    if (share_places || sizeof(T) == 4) exchange_squares(std::integral_constant<size_t, block<T>>());
+    if (!share_places)
+        for (size_t lines; (lines = std::min(block<T>, (n - i) / size * size)); i += lines) {
+            exchange(i, lines, ab + i, ab + i * ld, ld, f);
+            T* const corner = ab + i * ld + i;
+            for (size_t j = 0; j < lines; j += size) exchange(j + size, size, corner + j, corner + j * ld, ld, f);
+        }
+    for (size_t j = 0; j < n; j++)  // the last lines
+        for (size_t k = std::max(i, j); k < n; k++) {
+            T *const x = ab + j * ld + k, *const y = ab + k * ld + j;
+            const Pack<T> a = f(load1(x)), b = f(load1(y));
+            store1(x, b);
+            store1(y, a);
+        }
 }
 
 // Block lines first, first + step ...: each has about half a line of block pairs, so that threads get equal shares.
@@ -173,9 +177,13 @@ template <class T, bool conjugated> void transpose_any(size_t m, size_t n, T alp
     const Scaled<T, conjugated> f(alpha);
     const Work<T, 4096> lines(uint64_t(m) * n);
     if (!lines) return transpose_along_cycles(m, n, ab, lda, ldb, f);
-    if (lda == n) memcpy(lines, ab, m * n * sizeof(T));
-    else for (size_t i = 0; i < m; i++) memcpy(lines + i * n, ab + i * lda, n * sizeof(T));
-    copy_transposed<T>(m, n, f, lines, n, ab, ldb);
+    if (m < n) {  // the fewer and longer lines are copied as they are
+        for (size_t i = 0; i < m; i++) memcpy(lines + i * n, ab + i * lda, n * sizeof(T));
+        copy_transposed<T>(m, n, f, lines, n, ab, ldb);
+    } else {
+        copy_transposed(m, n, f, ab, lda, +lines, m);
+        for (size_t j = 0; j < n; j++) memcpy(ab + j * ldb, lines + j * m, m * sizeof(T));
+    }
 }
 
 template <class T, bool conjugated> void scale_dense(size_t n, T alpha, T* ab)

@@ -16,6 +16,11 @@ template <class T, int size> struct Tile {
         for (auto& row : t.row) row = f(row);
         return t;
     }
+    ZQR_INLINE friend Tile operator+(Tile a, const Tile& b)
+    {
+        for (int r = 0; r < size; r++) a.row[r] += b.row[r];
+        return a;
+    }
     ZQR_INLINE friend Tile transposed(const Tile& t)
     {
         if constexpr (size == 1) return t;
@@ -61,18 +66,18 @@ template <size_t size, int wide = 4, class T, class U, class Step>
 ZQR_INLINE void turn_tiles(size_t m, size_t n, T* a, size_t lda, U* b, size_t ldb, Step step)
 {
     const auto strip = [=](auto tiles, size_t j) ZQR_LAMBDA {
-        const auto across = [=](T* x, U* y) ZQR_LAMBDA {
-            unroll<tiles>([&](auto) ZQR_LAMBDA {
-                step(TileAt<std::remove_const_t<T>, size>{}, x, y);
-                x += size;
-                y += size * ldb;
+        const auto across = [=](auto high, size_t i) ZQR_LAMBDA {
+            unroll<tiles>([&](auto column) ZQR_LAMBDA {
+                unroll<high>([&](auto line) ZQR_LAMBDA {
+                    const size_t k = i + line * size, l = j + column * size;
+                    step(TileAt<std::remove_const_t<T>, size>{}, a + k * lda + l, b + l * ldb + k);
+                });
             });
         };
-        T* x = a + j;
-        U* y = b + j * ldb;
-        size_t left = m;
-        for (; left >= size; left -= size, x += size * lda, y += size) across(x, y);
-        if (left) across(x - (size - left) * lda, y - (size - left));
+        constexpr int high = size == 1 && tiles > 1 ? 2 : 1;  // long lines of b prefer two elements at a time
+        size_t i = 0;
+        for (; i + high * size <= m; i += high * size) across(std::integral_constant<int, high>(), i);
+        if (i < m) across(std::integral_constant<int, 1>(), m - size);
     };
     size_t j = 0;
     for (; j + wide * size <= n; j += wide * size) strip(std::integral_constant<int, wide>(), j);

@@ -58,16 +58,18 @@ TEST(Copy, EveryOperationAndLayout)
 }
 
 // As in a larger matrix whose width is a power of two
-TEST(Copy, ShortLinesFarApart)
+TEST(Copy, LinesFarApart)
 {
     const auto check = [](auto copy, auto one) {
-        const unsigned m = 5, n = 70, ldb = 1024;
-        const auto a = numbers<decltype(one)>(m * n);
-        auto b = numbers<decltype(one)>(n * ldb), expected = b;
-        for (unsigned i = 0; i < m; i++)
-            for (unsigned j = 0; j < n; j++) expected[j * ldb + i] = a[i * n + j];
-        copy('R', 'T', m, n, one, a.data(), n, b.data(), ldb);
-        EXPECT_TRUE(b == expected);
+        for (unsigned m : {5, 50}) {
+            const unsigned n = 70, ldb = 1024;
+            const auto a = numbers<decltype(one)>(m * n);
+            auto b = numbers<decltype(one)>(n * ldb), expected = b;
+            for (unsigned i = 0; i < m; i++)
+                for (unsigned j = 0; j < n; j++) expected[j * ldb + i] = a[i * n + j];
+            copy('R', 'T', m, n, one, a.data(), n, b.data(), ldb);
+            EXPECT_TRUE(b == expected);
+        }
     };
 #define CHECK_FAR(l, T) check(zqr_trans_r7v_zqr_##l##omatcopy, T(1));
     ZQR_SDCZ(CHECK_FAR)
