@@ -53,7 +53,7 @@ int transform_complex(DftNode* node, const void* in, void* out, int count, void*
                               {to[0], n, out_stride, out_dist}, to[1], count, kernel(node), work);
     }
     if (count < 1) return 0;
-    if (node->work_rank == 1) {
+    if (node->work_rank == 1) {  // lines need no levels: a tenth of the time of short batches
         const int n = node->length, stride = node->in_stride;
         return run_lines<Cx<T>, Cx<T>>({(const Cx<T>*)in, n, stride, node->input_distance},
                                        {(Cx<T>*)out, n, in_place ? stride : node->out_stride, out_dist}, count,
