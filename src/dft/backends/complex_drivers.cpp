@@ -1,6 +1,6 @@
 // Complex transforms of any rank over a batch.
 #include "dft/backends/drivers.h"
-#include "dft/backends/lines.h"
+#include "dft/backends/sides.h"
 
 namespace zqr::dft {
 namespace {
@@ -43,30 +43,18 @@ int split_lines(DftNode* node, Lines<T> from, T* from_im, Lines<T> to, T* to_im,
 template <class T, bool backward, bool in_place>
 int transform_complex(DftNode* node, const void* in, void* out, int count, void* work)
 {
-    const auto kernel = [](DftNode* record) { return record->kernels[complex_kind<T>][backward]; };
-    const int out_dist = in_place ? node->input_distance : node->output_distance;
+    const auto kernel = [](const DftNode* d) { return d->kernels[complex_kind<T>][backward]; };
+    const Side from = Side::of(node, true), to = in_place ? from : Side::of(node, false);
+    const int n = node->length;
     if (node->complex_storage == DFTI_REAL_REAL) {
         if (node->work_rank != 1) return DFTI_UNIMPLEMENTED;
-        T *const *from = (T* const*)in, *const *to = (T* const*)out;
-        const int n = node->length, out_stride = in_place ? node->in_stride : node->out_stride;
-        return split_lines<T>(node, {from[0], n, node->in_stride, node->input_distance}, from[1],
-                              {to[0], n, out_stride, out_dist}, to[1], count, kernel(node), work);
+        T *const *x = (T* const*)in, *const *y = (T* const*)out;
+        return split_lines<T>(node, {x[0], n, from.stride[0], from.dist}, x[1], {y[0], n, to.stride[0], to.dist}, y[1],
+                              count, kernel(node), work);
     }
     if (count < 1) return 0;
-    if (node->work_rank == 1) {  // lines need no levels: a tenth of the time of short batches
-        const int n = node->length, stride = node->in_stride;
-        return run_lines<Cx<T>, Cx<T>>({(const Cx<T>*)in, n, stride, node->input_distance},
-                                       {(Cx<T>*)out, n, in_place ? stride : node->out_stride, out_dist}, count,
-                                       kernel(node), node, work);
-    }
-    Levels<Cx<T>, Cx<T>> levels(work);
-    DftNode* record = node;
-    for (int d = 0; d < node->work_rank; d++, record = record->next_dimension) {
-        const int n = record->length, stride = record->in_stride;
-        levels.add({{n, stride}, {n, in_place ? stride : record->out_stride}, kernel(record), record});
-    }
-    if (count > 1) levels.add_batch({count, node->input_distance}, {count, out_dist});
-    return levels.run((const Cx<T>*)in, (Cx<T>*)out);
+    return pass(node, node->work_rank, (const Cx<T>*)in, n, from, (Cx<T>*)out, n, to, count, kernel(node), kernel,
+                work);
 }
 
 template <class T>

@@ -1,8 +1,8 @@
 // Real transforms over a batch: of any rank with complex spectra, of one or two dimensions with packed ones.
 #include "dft/backends/drivers.h"
-#include "dft/backends/lines.h"
 #include "dft/backends/plan_kernels.h"
 #include "dft/backends/real_sides.h"
+#include "dft/backends/sides.h"
 
 namespace zqr::dft {
 using namespace signal;
@@ -10,58 +10,13 @@ namespace {
 
 // ---- Complex spectra: the first dimension keeps only n / 2 + 1 values
 
-// How one side of a transform lies in memory, in elements of its own.
-struct Side {
-    int stride[7], dist;
+Side reals(const DftNode* node, bool backward) { return Side::of(node, reals_are_input(node, backward)); }
+Side spectrum(const DftNode* node, bool backward) { return Side::of(node, !reals_are_input(node, backward)); }
 
-    static Side of(const DftNode* node, bool input)
-    {
-        Side s = {{}, input ? node->input_distance : node->output_distance};
-        int k = 0;
-        for (const DftNode* d = node; d; d = d->next_dimension) s.stride[k++] = input ? d->in_stride : d->out_stride;
-        return s;
-    }
-    static Side reals(const DftNode* node, bool backward) { return of(node, reals_are_input(node, backward)); }
-    static Side spectrum(const DftNode* node, bool backward) { return of(node, !reals_are_input(node, backward)); }
-
-    // Without gaps, from a first dimension of this length on.
-    static Side dense(const DftNode* node, int rank, int first)
-    {
-        Side s = {{1}, first};
-        for (int k = 1; k < rank; k++) {
-            node = node->next_dimension;
-            s.stride[k] = s.dist;
-            s.dist *= node->length;
-        }
-        return s;
-    }
-};
-
-// The kernels of all dimensions but the first.
-using OtherKernels = DimensionKernel(const DftNode*);
+// The kernels of all dimensions but the first
 DimensionKernel no_kernels(const DftNode*) { return nullptr; }
 template <class T> DimensionKernel complex_forward(const DftNode* d) { return d->kernels[complex_kind<T>][0]; }
 template <class T> DimensionKernel complex_backward(const DftNode* d) { return d->kernels[complex_kind<T>][1]; }
-
-// Runs these kernels, or copies, along the first dimensions of a batch of arrays.
-template <class In, class Out>
-int pass(DftNode* node, int rank, const In* in, int in_length, const Side& from, Out* out, int out_length,
-         const Side& to, int count, DimensionKernel first, OtherKernels others, void* work)
-{
-    if (rank == 1)  // a tenth faster for short batches
-        return run_lines<In, Out>({in, in_length, from.stride[0], from.dist}, {out, out_length, to.stride[0], to.dist},
-                                  count, first, node, work);
-    Levels<In, Out> levels(work);
-    levels.add({{in_length, from.stride[0]}, {out_length, to.stride[0]}, first, node});
-    DftNode* d = node;
-    for (int k = 1; k < rank; k++) {
-        d = d->next_dimension;
-        if (d->length == 1 && first) continue;  // nothing is left to do
-        levels.add({{d->length, from.stride[k]}, {d->length, to.stride[k]}, others(d), d});
-    }
-    if (count > 1) levels.add_batch({count, from.dist}, {count, to.dist});
-    return levels.run(in, out);
-}
 
 template <class T> int copy_line(void* in, void* out, DftNode* d, void*)
 {
@@ -275,7 +230,7 @@ template <class T> int transform_real(DftNode* node, const T* in, Cx<T>* out, in
 {
     if (count < 1) return 0;
     const int rank = node->work_rank, n = node->length;
-    const Side from = Side::reals(node, false), to = Side::spectrum(node, false);
+    const Side from = reals(node, false), to = spectrum(node, false);
     if (node->placement == DFTI_NOT_INPLACE || ((void*)in == out && lines_coincide(from, to, rank, count))) {
         return forward_arrays(node, rank, in, from, out, to, count, work);
     }
@@ -293,7 +248,7 @@ template <class T> int transform_real_back(DftNode* node, const Cx<T>* in, T* ou
 {
     if (count < 1) return 0;
     const int rank = node->work_rank, m = half_length(node);
-    const Side from = Side::spectrum(node, true), to = Side::reals(node, true);
+    const Side from = spectrum(node, true), to = reals(node, true);
     const bool in_place = node->placement == DFTI_INPLACE;
     const bool line_by_line = in_place ? (void*)in == out && lines_coincide(to, from, rank, count) : rank == 1;
     if (DftNode* const column = only_column<T>(node, rank))
