@@ -1,6 +1,6 @@
-// Transforms of an odd number n = f m of real values with a codelet for each factor. As in the transforms of complex
-// numbers, f lines of m values are transformed, then m columns across their spectra. But two lines go together as the
-// parts of complex numbers, and half of the columns are enough: the others give the conjugates of the same results.
+// Transforms of an odd number n = f m of real values in two stages. As in the transforms of complex numbers, f lines of
+// m values are transformed, then m columns across their spectra. But two lines go together as the parts of complex
+// numbers, and half of the columns are enough: the others give the conjugates of the same results.
 #include "two_stages.h"
 
 #include <algorithm>

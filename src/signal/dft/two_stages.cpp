@@ -62,12 +62,12 @@ void transform_long_lines(const DftPlan<T>& plan, Strided<const Cx<T>> from, Str
 {
     const DftPlan<T>& inner = *plan.inner;
     const int m = plan.levels[0].columns;
-    // Primes are read in an order of their own: from the cache that costs no more than to copy them.
-    const bool reads_any = inner.method == Method::rader && count * m < 1 << 19;
-    if (!reads_any && from.at != to.at)
+    // Transforms of a prime length gather their numbers: in the cache, they do so from where these are.
+    const bool gathers = inner.method == Method::rader && count * m < 1 << 19;
+    if (!gathers && from.at != to.at)
         trans::copy_transposed(m, count, [](auto x) { return x; }, from.at, from.stride, to.at, to.dist);
     for (int r = 0; r < count; r++, from.at += from.dist, to.at += to.dist) {
-        if (reads_any) rader<T, sign>(inner, from.at, from.stride, to.at, m, work);
+        if (gathers) rader<T, sign>(inner, from.at, from.stride, to.at, m, work);
         else transform<T, sign>(inner, to.at, to.at, m, work);
         if (factor != 1) scale(&to.at->re, 2 * m, factor);
     }
