@@ -6,11 +6,11 @@
 namespace zqr::spblas {
 namespace {
 
-// Adds `factor` times a row of B to the row of C that begins at c.
+// Adds `factor` times the entries of B from `first` up to `end` to the row of C that begins at c.
 template <class T>
-ZQR_INLINE void add_row(Factor<T> factor, int row, const T* b, const int* jb, const int* ib, T* c, int ldc)
+ZQR_INLINE void add_row(Factor<T> factor, int first, int end, const T* b, const int* jb, T* c, int ldc)
 {
-    for (int q = ib[row - 1] - 1, end = ib[row] - 1; q < end; q++) add_term(c + (jb[q] - 1) * ldc, b + q, factor);
+    for (int q = first; q < end; q++) add_term(c + (jb[q] - 1) * ldc, b + q, factor);
 }
 
 template <class T>
@@ -18,11 +18,11 @@ void multiply(const int* conjugated, const int* first, const int* last, const in
               const int* ia, const T* b, const int* jb, const int* ib, T* c, const int* ldc)
 {
     const bool conjugates = *conjugated;
-    const int ld = *ldc;
-    clear_lines(*columns, *last - *first + 1, c + *first - 1, ld);
-    for (int i = *first; i <= *last; i++)
-        for (int p = ia[i - 1] - 1; p < ia[i] - 1; p++)
-            add_row(factor_of(a + p, conjugates), ja[p], b, jb, ib, c + i - 1, ld);
+    const int ld = *ldc, rows_end = *last;
+    clear_lines(*columns, rows_end - *first + 1, c + *first - 1, ld);
+    for (int i = *first; i <= rows_end; i++)
+        for (int p = ia[i - 1] - 1, end = ia[i] - 1; p < end; p++)
+            add_row(factor_of(a + p, conjugates), ib[ja[p] - 1] - 1, ib[ja[p]] - 1, b, jb, c + i - 1, ld);
 }
 
 template <class T>
@@ -30,11 +30,13 @@ void multiply_transposed(const int* conjugated, const int* rows, const int* c_ro
                          const int* ja, const int* ia, const T* b, const int* jb, const int* ib, T* c, const int* ldc)
 {
     const bool conjugates = *conjugated;
-    const int ld = *ldc;
+    const int ld = *ldc, m = *rows;
     clear_lines(*columns, *c_rows, c, ld);
-    for (int i = 1; i <= *rows; i++)
-        for (int p = ia[i - 1] - 1; p < ia[i] - 1; p++)
-            add_row(factor_of(a + p, conjugates), i, b, jb, ib, c + ja[p] - 1, ld);
+    for (int i = 0; i < m; i++) {
+        const int b_first = ib[i] - 1, b_end = ib[i + 1] - 1;
+        for (int p = ia[i] - 1, end = ia[i + 1] - 1; p < end; p++)
+            add_row(factor_of(a + p, conjugates), b_first, b_end, b, jb, c + ja[p] - 1, ld);
+    }
 }
 
 // b = a + beta b
