@@ -267,17 +267,16 @@ void dense_csr(const int* job, const int* rows, const int* columns, T* dense, co
     const int m = *rows, n = *columns, ld = *leading, part = job[3], base = job[2] != 0;
     const bool by_rows = !job[1], known_part = part >= lower && part <= whole;
     const int down = by_rows ? ld : 1, right = by_rows ? 1 : ld;
-    // The places of a line that belong to a part
-    const auto first = [](int part, int line) { return part == upper ? line : 0; };
-    const auto end = [](int part, int line, int length) { return part == lower ? std::min(line + 1, length) : length; };
     *info = 0;
     if (job[0] == 0) {
         const bool fills = job[5];
+        const auto first = [=](int row) { return part == upper ? row : 0; };
+        const auto end = [=](int row) { return part == lower ? std::min(row + 1, n) : n; };
         int k = 0;
         ia[0] = job[2];
         for (int i = 0; known_part && i < m; i++) {
             const T* const row = dense + i * down;
-            for (int j = first(part, i), row_end = end(part, i, n); j < row_end; j++) {
+            for (int j = first(i), row_end = end(i); j < row_end; j++) {
                 const T value = row[j * right];
                 if (value == 0) continue;
                 if (fills) {
@@ -293,11 +292,13 @@ void dense_csr(const int* job, const int* rows, const int* columns, T* dense, co
             ia[i + 1] = k + base;
         }
     } else if (job[0] == 1) {
-        // Columns hold the other triangle than rows.
-        const int lines = by_rows ? m : n, length = by_rows ? n : m, held = by_rows == (part == lower) ? lower : upper;
-        if (part == whole) clear_lines(lines, length, dense, ld);
-        else for (int i = 0; known_part && i < lines; i++)
-            clear_line(dense + i * ld + first(held, i), end(held, i, length) - first(held, i));
+        // Columns hold the other triangle than rows. Beyond the square, lines are whole or not in it.
+        const int lines = by_rows ? m : n, length = by_rows ? n : m,
+                  square = part == whole ? 0 : std::min(lines, length);
+        const bool from_start = part == whole || by_rows == (part == lower);
+        for (int i = 0; known_part && i < square; i++)
+            from_start ? clear_line(dense + i * ld, i + 1) : clear_line(dense + i * (ld + 1), length - i);
+        if (known_part && from_start) clear_lines(lines - square, length, dense + square * ld, ld);
         for (int i = 0; i < m; i++) {
             T* const row = dense + i * down;
             for (int p = ia[i] - base, row_end = ia[i + 1] - base; p < row_end; p++) {
