@@ -39,25 +39,29 @@ inline int64_t count_entries(const sparse_format_data& a, int lines)
 }
 
 // Whether the indices of each line ascend, so that no place is stored twice
-inline bool ascends(const sparse_format_data& a, int lines, int base)
+inline bool ascends(const int* starts, const int* ends, const int* indices, int lines, int base)
 {
-    const auto falls = [&](int from, int to) {
+    const auto falls = [=](int from, int to) {
         int count = 0;
-        for (int p = from - base + 1; p < to - base; p++) count += a.indices[p - 1] >= a.indices[p];
+        for (int p = from - base + 1; p < to - base; p++) count += indices[p - 1] >= indices[p];
         return count;
     };
-    if (!a.three_array) {
+    if (ends != starts + 1) {
         for (int i = 0; i < lines; i++)
-            if (falls(a.start[i], a.end[i])) return false;
+            if (falls(starts[i], ends[i])) return false;
         return true;
     }
     // All at once is several times faster; between lines they may fall.
-    int count = falls(a.start[0], a.start[lines]);
+    int count = falls(starts[0], starts[lines]);
     for (int i = 1; i < lines && count > 0; i++) {
-        const int p = a.start[i], *const first = a.indices + (p - base);
-        if (a.start[i - 1] < p && p < a.start[lines]) count -= first[-1] >= first[0];
+        const int p = starts[i], *const first = indices + (p - base);
+        if (starts[i - 1] < p && p < starts[lines]) count -= first[-1] >= first[0];
     }
     return count == 0;
+}
+inline bool ascends(const sparse_format_data& a, int lines, int base)
+{
+    return ascends(a.start, a.end, a.indices, lines, base);
 }
 
 // f(row, column, place) for all entries as they are stored, or with rows for columns; those of BSR are blocks.

@@ -84,9 +84,7 @@ template <class T> struct Factors {
         const bool conjugates = operation == SPARSE_CONJUGATE_TRANSPOSED;
         transposed = transpose(a_rows, a_columns, a, conjugates);
         if (!transposed) return;
-        const sparse_format_data data = {0, a_rows, a.base, 1, 0, (int*)a.starts, (int*)a.ends, (int*)a.columns, nullptr,
-                                         a.ends == a.starts + 1};
-        if (!ascends(data, a_rows, a.base)) {
+        if (!ascends(a.starts, a.ends, a.columns, a_rows, a.base)) {
             add_up(a_columns, 0, transposed.start.get(), transposed.columns.get(), transposed.values.get());
             sorted = transpose<T>(a_columns, a_rows, transposed, conjugates);
             if (!sorted) return;
