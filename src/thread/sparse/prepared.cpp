@@ -122,7 +122,7 @@ template <class T> bool gains_by_slices(const Triangle<T>& a)
         if (i % height == height - 1) by_slices += begin + step * longest;
         before = count;
     }
-    return by_slices < entries + (entries + a.n < 30000 ? 0 : change * changes);
+    return by_slices < entries + (entries + a.n < 15000 ? 0 : change * changes);
 }
 
 // The entries that name rows of their own slice, or all, as compressed rows
