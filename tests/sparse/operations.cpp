@@ -238,15 +238,16 @@ TYPED_TEST(Operations, SolvesWithBlocks)
     EXPECT_EQ(memory::held, 0);
 }
 
-// Larger than a slice; x is not a number where it is not solved yet.
-TYPED_TEST(Operations, SolvesInSlices)
+// Thin matrices are prepared in rows, full ones in slices. x is not a number where it is not solved yet.
+TYPED_TEST(Operations, SolvesInRowsAndSlices)
 {
     using T = TypeParam;
-    const int n = 43;
-    for (int base : {0, 1})
-        for (bool scattered : {false, true}) {
-            Sample<T> a(SPARSE_CSR, base, n, n, 1, 20, scattered, {.shuffled = scattered, .diagonal = 2});
-            const auto solve = [&] {
+    for (auto [n, share] : {std::pair(43, 20), {107, 100}})
+        for (int each = 0; each < 4; each++) {
+            const int base = each & 1;
+            const bool scattered = each & 2, in_slices = share == 100;
+            Sample<T> a(SPARSE_CSR, base, n, n, 1, share, scattered, {.shuffled = scattered, .diagonal = 2});
+            const auto solve = [&, n = n] {
                 each_meaning(a, [&](int operation, Descriptor d, const Dense<T>& b) {
                     if (d.kind != SPARSE_TRIANGULAR) return;
                     for (int i = 0; i < n; i++)
@@ -260,7 +261,10 @@ TYPED_TEST(Operations, SolvesInSlices)
             };
             solve();
             prepare_solves(a);
-            ASSERT_TRUE(a->prepared->solves && a->prepared_transpose->solves);
+            for (auto* prepared : {a->prepared, a->prepared_transpose}) {
+                ASSERT_TRUE(prepared->solves && prepared->solves->lower_inner_ptr && prepared->solves->upper_inner_ptr);
+                EXPECT_EQ(prepared->solves->lower_ptr && prepared->solves->upper_solve_ptr, in_slices);
+            }
             solve();
             int i = 0, j = 1;
             while (a.a(i, j) == 0) j++;
