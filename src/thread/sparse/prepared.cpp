@@ -107,8 +107,8 @@ template <class T> Arrays<T> cut(const Triangle<T>& a, bool backward, bool alone
 }
 
 // Whether a solve takes less time by slices than by rows, in measured units of an entry of a row. Slices fill rows up
-// and take longer to begin, but don't care where lengths change. That costs rows time if there are more ends of loops
-// than the processor remembers.
+// and take longer to begin, but don't care where lengths change. Rows do, once there are more branches than the
+// processor remembers.
 template <class T> bool gains_by_slices(const Triangle<T>& a)
 {
     constexpr int begin = 25, step = sizeof(T) == 16 ? 7 : sizeof(T) == 4 ? 4 : is_complex<T> ? 2 : 6, change = 8;
