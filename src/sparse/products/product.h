@@ -30,14 +30,14 @@ template <class T, bool upper> struct Terms {
     ZQR_INLINE int begin(int k) const { return upper ? next[k]++ : b_starts[k]; }
 
     // How many C can have, if each of its rows has one entry for each column at most
-    int64_t entries(int columns) const
+    __attribute__((noinline)) int64_t entries(unsigned columns) const
     {
         int64_t sum = 0;
         for (int i = 0; i < rows; i++) {
-            int64_t terms = 0;
-            for (int p = a_starts[i]; p < a_ends[i]; p++)
-                terms += std::max(b_ends[a_columns[p]] - begin(a_columns[p]), 0);
-            sum += std::min<int64_t>(terms, columns);
+            unsigned in_row = 0;
+            for (int p = a_starts[i], last = a_ends[i]; p < last; p++)
+                in_row = std::min<unsigned>(in_row + std::max(b_ends[a_columns[p]] - begin(a_columns[p]), 0), columns);
+            sum += in_row;
         }
         return sum;
     }
