@@ -5,6 +5,9 @@
 namespace zqr::spblas {
 namespace {
 
+// Plain real numbers would take a fifth longer in small blocks.
+template <class T> using Vector = Columns<T, 1, false, false, Pack<T>>;
+
 // y = alpha A x + beta y
 template <class T, Letters l>
 void bsr_gemvout_par(const int* first, const int* last, int, const int* lb, const T* alpha, const T* val,
@@ -26,7 +29,7 @@ void bsr_gemvout_par(const int* first, const int* last, int, const int* lb, cons
             scale(*beta, y + from * size, 0, 1, (to - from) * size);
             const BlockUses general = {BlockUses::all, {true}, {}, BlockUses::none};
             multiply_blocks<0, alpha_on_both({true, false, false})>(
-                from, to, a, general, *alpha, ByColumns<T, 1>{const_cast<T*>(x), 0}, ByColumns<T, 1>{y, 0});
+                from, to, a, general, *alpha, Vector<T>{const_cast<T*>(x), 0}, Vector<T>{y, 0});
         }
     });
 }
@@ -52,8 +55,8 @@ void bsr_mvout_par(const int* first, const int* last, int, const int* lb, const 
     const int skipped = lower ? 0 : from * size;
     with_size<2, 3, 4>(size, [&](auto n) {
         const auto run = size < 7
-            ? multiply_blocks<n, symmetric_rounding(n, false, by_columns), T, ByColumns<T, 1>>
-            : multiply_blocks<n, symmetric_rounding(n, true, by_columns), T, ByColumns<T, 1>>;
+            ? multiply_blocks<n, symmetric_rounding(n, false, by_columns), T, Vector<T>>
+            : multiply_blocks<n, symmetric_rounding(n, true, by_columns), T, Vector<T>>;
         run(from, to, a, uses, *alpha, {const_cast<T*>(x) - skipped, 0}, {y - skipped, 0});
     });
 }

@@ -20,7 +20,8 @@ template <std::floating_point R> ZQR_INLINE Pack<R> operator*(Conj<R> a, R facto
 template <std::floating_point R> ZQR_INLINE Pack<R> operator/(Pack<R> a, R divisor) { return {a.v / all(divisor).v}; }
 
 // One row of some columns, in registers or plain numbers
-template <class Value, int n> struct Numbers {
+template <class V, int n> struct Numbers {
+    using Value = V;
     Value v[n];
 
     template <class F> static ZQR_INLINE Numbers each(F f)
@@ -56,8 +57,8 @@ template <class T, class Value, int n> ZQR_INLINE Numbers<Pack<T>, n> lanes(cons
 template <class Row, class T, int n> ZQR_INLINE Row first_lanes(const Numbers<Pack<T>, n>& sums)
 {
     return Row::each([&](int k) ZQR_LAMBDA {
-        if constexpr (is_complex<T>) return sums.v[k];
-        else return sums.v[k].first();
+        if constexpr (std::is_same_v<typename Row::Value, T>) return sums.v[k].first();
+        else return sums.v[k];
     });
 }
 template <class Row, class T, int n> ZQR_INLINE Row joined(Numbers<Pack<T>, n> sums)
@@ -66,11 +67,13 @@ template <class Row, class T, int n> ZQR_INLINE Row joined(Numbers<Pack<T>, n> s
     return first_lanes<Row>(sums);
 }
 
-// n neighbouring columns, or n whole registers of them. Real numbers that come alone stay plain: the compiler does
-// better with them than with registers that are half empty.
-template <class T, int n, bool rows, bool whole = false> struct Columns {
+// n neighbouring columns, or n whole registers of them. Real numbers that come alone mostly stay plain: the compiler
+// does better with them than with registers that are half empty.
+template <class T, int n, bool rows, bool whole = false,
+          class V = std::conditional_t<whole || is_complex<T>, Pack<T>, T>>
+struct Columns {
     using Number = T;
-    using Value = std::conditional_t<whole || is_complex<T>, Pack<T>, T>;
+    using Value = V;
     using Row = Numbers<Value, n>;
     static constexpr bool by_rows = rows;
     static constexpr int width = whole ? n * Pack<T>::size : n;
@@ -89,15 +92,15 @@ template <class T, int n, bool rows, bool whole = false> struct Columns {
     {
         const T* a = &number(row, k * width / n);
         if constexpr (whole) return zqr::load(a);
-        else if constexpr (is_complex<T>) return load1(a);
-        else return *a;
+        else if constexpr (std::is_same_v<Value, T>) return *a;
+        else return load1(a);
     }
     ZQR_INLINE void store(int row, int k, Value value) const
     {
         T* a = &number(row, k * width / n);
         if constexpr (whole) zqr::store(a, value);
-        else if constexpr (is_complex<T>) store1(a, value);
-        else *a = value;
+        else if constexpr (std::is_same_v<Value, T>) *a = value;
+        else store1(a, value);
     }
 
     ZQR_INLINE Row load(int row) const
