@@ -103,8 +103,10 @@ void multiply_columns(int first_index, int begin, int end, int first, int last, 
 {
     constexpr bool rows = l.by_rows();
     constexpr Rounding how = rounding<T>(use, matrix_rounding(l));
-    // Registers are few: two sums, or a sum and an update, need twice as many.
-    constexpr int wide = (rows ? how.order == Order::pairs : use.both()) ? 2 : 4, block = rows ? 128 : 8192;
+    // Registers are few: two sums, or a sum and an update, need twice as many. By rows, updates go beside the sums only
+    // where that pays: for complex numbers with the same factor.
+    constexpr bool updates = use.both() && (!rows || (is_complex<T> && use.row == use.column));
+    constexpr int wide = updates || (rows && how.order == Order::pairs) ? 2 : 4, block = rows ? 128 : 8192;
     d.b -= first_index * (rows ? d.ldb : 1);
     d.c -= first_index * (rows ? d.ldc : 1);
     for (int from = begin; from < end; from += block) {
