@@ -6,17 +6,17 @@
 
 namespace zqr::dnn {
 
-// Calls step(at) for n numbers, some of them twice: short rows need no single steps then. For a loop of three g++ would
-// call memcpy.
+// Calls step(at) for n numbers, some of them twice: short rows need no single steps then.
 template <class T, class Step> ZQR_INLINE void cover(int n, const Step& step)
 {
     constexpr int size = Pack<T>::size;
     if (n >= size) {
         for (int i = 0; i < n - size; i += size) step(At<T, true>{i});
         step(At<T, true>{n - size});
-    } else unroll<size - 1>([&](auto i) {
-        if (i < n) step(At<T, false>{i});
-    });
+    } else for (int i = 0; i < n; i++) {
+        if (size > 2) asm("");  // else g++ calls memcpy for a loop of three
+        step(At<T, false>{i});
+    }
 }
 template <class T> ZQR_INLINE void clear(T* x, int n) { cover<T>(n, [=](auto at) { at.store(x, Pack<T>{}); }); }
 
