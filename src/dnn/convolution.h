@@ -33,6 +33,7 @@ template <class T> struct Convolution : WeightLayer {
     // follow the threads that share the images of a filter, and the partial gradients of all of them but the first.
     unsigned threads, rows, columns, together, members;
     T *memory, *buffer, *partial;
+    double* sums;  // of the gradients of all images, where these are added one by one
 
     int run(void** resources)
     {

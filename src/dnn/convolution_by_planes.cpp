@@ -2,6 +2,7 @@
 // plane are laid out in one line, with padding between them: each element of the filter then meets all of it at one
 // distance. Steps take the inputs apart into several planes, each with a part of the filter.
 #include "dnn/convolution_lines.h"
+#include <cmath>
 
 namespace zqr::dnn {
 namespace {
@@ -50,7 +51,7 @@ void filter_line(const Taps<T>& w, const T* x, int pitch, T* y, int n, bool add)
 
 // w[c step] += sum of x[i + c] y[i], some columns at once, for n rounded up to whole registers: zeros follow y.
 template <int columns, class T> [[gnu::noinline]]
-void correlate_columns(T* w, int step, const T* x, const T* y, int n)
+void correlate_columns(double* w, int step, const T* x, const T* y, int n)
 {
     double total[columns] = {};
     for (int i = 0; i < n;) {
@@ -66,7 +67,7 @@ void correlate_columns(T* w, int step, const T* x, const T* y, int n)
 }
 
 // w[k, l] += sum of x[i + k pitch + l] y[i].
-template <class T> void correlate(const Taps<T>& w, const T* x, int pitch, const T* y, int n)
+template <class T> void correlate(const Taps<double>& w, const T* x, int pitch, const T* y, int n)
 {
     constexpr int most = 5;
     for (int k = 0; k < w.rows; k++) for (int l = 0, columns; l < w.columns; l += columns) {
@@ -96,17 +97,17 @@ template <class T> struct Channel {
     int64_t size() const { return (planes + c.outputs) * line + (1 + c.outputs) * behind; }
 
     T* output(int o) const { return outputs + o * (line + behind); }
-    T* filter(T* w, unsigned group, int output, int input) const
+    template <class W> W* filter(W* w, unsigned group, int output, int input) const
     {
         return w + ((group * c.outputs + output) * c.inputs + input) * c.width.filter * c.height.filter;
     }
 
     // f(filter, plane) for all planes of inputs.
-    template <class F> ZQR_INLINE void each_plane(T* w, const F& f) const
+    template <class W, class F> ZQR_INLINE void each_plane(W* w, const F& f) const
     {
         T* plane = inputs;
         for (int k = 0; k < height.filter; k++) for (int l = 0; l < width.filter; l++, plane += line) {
-            f(Taps<T>{rows + (k < more_rows), columns + (l < more_columns), height.filter * c.width.filter,
+            f(Taps<W>{rows + (k < more_rows), columns + (l < more_columns), height.filter * c.width.filter,
                       width.filter, w + k * c.width.filter + l}, plane);
         }
     }
@@ -183,7 +184,8 @@ template <class T> int to_filter(Convolution<T>* p, T* x, T* dy, T* dw, T*)
     const Convolution<T>& c = *p;
     share<T>(c.groups, [=, &c](unsigned from, unsigned to, unsigned thread) {
         const Channel<T> s(c, thread);
-        std::fill(s.filter(dw, from, 0, 0), s.filter(dw, to, 0, 0), T(0));
+        double *const first = s.filter(c.sums, from, 0, 0), *const last = s.filter(c.sums, to, 0, 0);
+        std::fill(first, last, 0);
         for (unsigned image = 0; image < c.images; image++) for (unsigned group = from; group < to; group++) {
             const unsigned i = image * c.groups + group;
             for (int begin = 0; begin < c.height.out; begin += c.rows) {
@@ -193,14 +195,43 @@ template <class T> int to_filter(Convolution<T>* p, T* x, T* dy, T* dw, T*)
                     unfold(x + (i * c.inputs + k) * c.plane_in(), 1, s.height.part(begin, end + s.before), s.width,
                            s.inputs, s.line);
                     for (unsigned o = 0; o < c.outputs; o++)
-                        s.each_plane(s.filter(dw, group, o, k), [&](const Taps<T>& taps, T* plane) {
+                        s.each_plane(s.filter(c.sums, group, o, k), [&](const Taps<double>& taps, T* plane) {
                             correlate(taps, plane, s.pitch, s.output(o), (end - begin) * s.pitch);
                         });
                 }
             }
         }
+        std::copy(first, last, s.filter(dw, from, 0, 0));
     }, c.threads);
     return DNN_SUCCESS;
+}
+
+// The zeros between rows also meet elements of the filter, or inputs, that have no part there. Where such a one is
+// infinite they make it NaN, and the gradients are computed again without them.
+template <class T, auto planes> int gradient(Convolution<T>* p, T* x, T* dy, T* w, T*)
+{
+    planes(p, x, dy, w, nullptr);
+    if (std::isfinite(sum(w, p->groups * p->outputs * p->taps()))) return DNN_SUCCESS;
+    Convolution<T> other = *p;
+    other.destructor = nullptr;  // the memory is not its own yet
+    if (use_products(&other)) use_definition(&other);
+    const int status = other.compute(&other, x, dy, w, nullptr);
+    if (other.destructor) other.destructor(&other);
+    return status;
+}
+
+// Whether products would take longer, as measured.
+template <class T> bool quick(const Convolution<T>& c)
+{
+    // How many elements of the filter meet a plane.
+    const Side width = apart(c.width), height = apart(c.height);
+    const double together = double(c.width.filter) * c.height.filter / (width.filter * height.filter);
+    const double outputs = c.outputs, pixels = c.plane_out();
+    if (c.inputs == 1 && c.outputs == 1) return together > 1 || (c.taps() > 1 && c.images == 1);
+    // Each output takes a turn of its own, through the padding too. Gradients of data have some above it as well.
+    return together >= 2 && together * pixels > 30 * outputs && outputs * outputs <= 1.5 * together &&
+           outputs * width.out <= 8. * c.width.out &&
+           (c.direction() != backward_data || outputs * height.out <= 4. * c.height.out);
 }
 
 } // namespace
@@ -208,12 +239,7 @@ template <class T> int to_filter(Convolution<T>* p, T* x, T* dy, T* dw, T*)
 template <class T> int use_planes(Convolution<T>* c)
 {
     const Direction direction = c->direction();
-    // How many elements of the filter meet a plane. Each output takes a turn of its own, through the padding too.
-    const Side width = apart(c->width), height = apart(c->height);
-    const double together = double(c->width.filter) * c->height.filter / (width.filter * height.filter);
-    const double outputs = c->outputs;
-    const bool quick = together > 1 && outputs * outputs <= 1.5 * together && outputs * width.out <= 8. * c->width.out;
-    if (!quick || !c->plane_out()) return DNN_NOT_IMPLEMENTED;
+    if (!c->plane_out() || !quick(*c)) return DNN_NOT_IMPLEMENTED;
     c->threads = threads<T>().count();
     // Threads can't share the gradient of a filter here.
     if (direction == backward_filter && c->groups < c->threads && c->images > 1) return DNN_NOT_IMPLEMENTED;
@@ -221,12 +247,17 @@ template <class T> int use_planes(Convolution<T>* c)
     const Channel<T> row(*c, 0);
     const int64_t rows = strip_bytes / sizeof(T) / ((row.planes + c->outputs) * int64_t(row.pitch)) - row.before;
     c->rows = std::clamp<int64_t>(rows, 1, std::max(row.height.out, 1));
-    const int64_t size = Channel<T>(*c, 0).size();
-    if (size > int64_t(most_bytes / sizeof(T) / c->threads)) return DNN_ALLOCATION_FAILED;
-    c->memory = c->buffer = (T*)zqr_serv_calloc(c->threads * size, sizeof(T), 64);
+    const uint64_t size = Channel<T>(*c, 0).size();
+    const uint64_t filters = direction == backward_filter ? uint64_t(c->groups) * c->outputs * c->taps() : 0;
+    const uint64_t sums = (filters + 7) / 8 * 8;  // whole lines of the cache
+    if (size > most_bytes / sizeof(T) / c->threads || sums > most_bytes / sizeof(double)) return DNN_ALLOCATION_FAILED;
+    c->memory = (T*)zqr_serv_calloc(sums * sizeof(double) + c->threads * size * sizeof(T), 1, 64);
     if (!c->memory) return DNN_ALLOCATION_FAILED;
+    c->sums = (double*)c->memory, c->buffer = (T*)(c->sums + sums);
     c->destructor = release<T>;
-    c->compute = direction == backward_data ? to_data<T> : direction == backward_filter ? to_filter<T> : go_forward<T>;
+    c->compute = direction == backward_data     ? gradient<T, to_data<T>>
+                 : direction == backward_filter ? gradient<T, to_filter<T>>
+                                                : go_forward<T>;
     return DNN_SUCCESS;
 }
 

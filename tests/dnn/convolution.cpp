@@ -1,5 +1,6 @@
 #include "layer.h"
 #include "threads.h"
+#include <cmath>
 
 namespace {
 
@@ -151,11 +152,30 @@ TYPED_TEST(Convolution, InnerProductIsOneToo)
     EXPECT_EQ(nothing.run(DNN_DST), std::vector<T>(35));
 }
 
+// What an infinite number has no part in stays finite.
+TYPED_TEST(Convolution, InfiniteNumbersStayWhereTheyAre)
+{
+    using T = TypeParam;
+    const unsigned image[] = {5, 5, 1, 1}, out[] = {3, 3, 1, 1}, filter[] = {3, 3, 1, 1}, one[] = {1, 1};
+    const int none[] = {0, 0};
+    const auto finite = [&](auto create, unsigned factors, unsigned result) {
+        Layer<T> layer(create, DNN_CONVOLUTION, 4u, image, out, filter, one, none, DNN_LEADING_OFFSETS);
+        std::vector<T> x(layer.count(factors), 1);
+        x[4] = INFINITY;  // the last of its row, or the centre of the filter
+        layer.set(factors, x), layer.set(DNN_DIFF_DST, std::vector<T>(9, 1));
+        const auto gradient = layer.run(result);
+        return std::count_if(gradient.begin(), gradient.end(), [](T v) { return std::isfinite(v); });
+    };
+    EXPECT_EQ(finite(DNN(ConvolutionCreateBackwardFilter), DNN_SRC, DNN_DIFF_FILTER), 8);
+    EXPECT_EQ(finite(DNN(ConvolutionCreateBackwardData), DNN_FILTER, DNN_DIFF_SRC), 16);
+}
+
 // Equal numbers show best what a sum of many loses: their errors add up, too.
 TEST(SinglePrecision, LargeSumsKeepTheirDigits)
 {
     using T = float;
-    const unsigned picture[] = {1000, 1000, 1, 1}, batch[] = {1, 200000}, one[] = {1, 1, 1, 1}, three[] = {3, 3, 1, 1};
+    const unsigned picture[] = {1000, 1000, 1, 1}, small_ones[] = {5, 5, 1, 40000}, batch[] = {1, 200000};
+    const unsigned one[] = {1, 1, 1, 1}, three[] = {3, 3, 1, 1};
     const int none[] = {0, 0}, padding[] = {-1, -1};
     const auto error = [](Layer<T>&& layer, unsigned result, unsigned terms) {
         layer.set(result == DNN_DST ? DNN_SRC : DNN_DIFF_DST, std::vector<T>(terms, 0.1f));
@@ -164,8 +184,8 @@ TEST(SinglePrecision, LargeSumsKeepTheirDigits)
         const auto sums = layer.run(result);
         return std::abs(sums[sums.size() / 2] / (terms * double(0.1f)) - 1);
     };
-    const auto to_filter = [&](const unsigned* filter, const int* offsets) {
-        return error({DNN(ConvolutionCreateBackwardFilter), DNN_CONVOLUTION, 4u, picture, picture, filter, one, offsets,
+    const auto to_filter = [&](const unsigned* images, const unsigned* filter, const int* offsets) {
+        return error({DNN(ConvolutionCreateBackwardFilter), DNN_CONVOLUTION, 4u, images, images, filter, one, offsets,
                       DNN_LEADING_OFFSETS}, DNN_DIFF_FILTER, 1000000);
     };
     EXPECT_LT(error({DNN(ConvolutionCreateBackwardBias), DNN_CONVOLUTION, 4u, picture}, DNN_DIFF_BIAS, 1000000), 1e-6);
@@ -173,8 +193,9 @@ TEST(SinglePrecision, LargeSumsKeepTheirDigits)
     EXPECT_LT(error({DNN(InnerProductCreateBackwardFilter), 2u, batch, 1u}, DNN_DIFF_FILTER, 200000), 1e-4);
     EXPECT_LT(error({DNN(InnerProductCreateBackwardData), 2u, one, 200000u}, DNN_DIFF_SRC, 200000), 1e-4);
     EXPECT_LT(error({DNN(InnerProductCreateForward), 4u, picture, 1u}, DNN_DST, 1000000), 1e-4);
-    EXPECT_LT(to_filter(one, none), 1e-4);
-    EXPECT_LT(to_filter(three, padding), 1e-6);
+    EXPECT_LT(to_filter(picture, one, none), 1e-4);
+    EXPECT_LT(to_filter(picture, three, padding), 1e-6);
+    EXPECT_LT(to_filter(small_ones, three, padding), 1e-6);
 }
 
 } // namespace
