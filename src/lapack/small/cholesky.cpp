@@ -77,8 +77,7 @@ template <int N, class T> struct Triangle {
         }
     }
 
-    // From the elements below the diagonal element j their products with the columns from k on, one after the other but
-    // in one pass
+    // Subtracts multiples of some columns from k on from column j, below its diagonal: in order, but in one pass.
     template <int count> ZQR_INLINE void subtract_columns(int j, int k) const
     {
         Pack<T> factor[count];

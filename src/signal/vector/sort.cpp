@@ -65,7 +65,7 @@ template <class K> struct Digits {
 
 // ---- Short arrays
 
-template <class K> constexpr int longest_inserted = sizeof(K) > 4 ? 128 : sizeof(K) > 2 ? 64 : 16;
+template <class K> constexpr int longest_inserted = sizeof(K) > 4 ? 96 : sizeof(K) > 2 ? 64 : 16;
 
 template <class K> void insert_all(K* keys, int len)
 {
