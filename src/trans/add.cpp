@@ -1,31 +1,24 @@
 // c = alpha op(a) + beta op(b). c may be the operand that is not transposed.
-#include "trans/copy.h"
+#include "trans/operation.h"
+#include "trans/tiles.h"
 
 namespace zqr::trans {
 namespace {
-
-// Line by line: elements of a transposed operand are gathered.
-template <Op x, Op y, class T, class F, class G>
-void add_lines(size_t m, size_t n, F f, const T* p, size_t ldp, G g, const T* q, size_t ldq, T* c, size_t ldc)
-{
-    for (; m--; p += transposes(x) ? 1 : ldp, q += transposes(y) ? 1 : ldq, c += ldc)
-        sweep<T>(n, 0, [=](auto at) {
-            const Pack<T> a = transposes(x) ? at.load(p, int(ldp)) : at.load(p);
-            at.store(c, f(a) + g(transposes(y) ? at.load(q, int(ldq)) : at.load(q)));
-        });
-}
 
 template <class T, Op x, Op y>
 void add(size_t m, size_t n, T alpha, const T* p, size_t ldp, T beta, const T* q, size_t ldq, T* c, size_t ldc)
 {
     const Scaled<T, conjugates(x)> f(alpha);
     const Scaled<T, conjugates(y)> g(beta);
-    if constexpr (!transposes(y)) return add_lines<x, y>(m, n, f, p, ldp, g, q, ldq, c, ldc);
-    // Tile by tile, in squares as wide as a cache line, and the last few rows and columns line by line
+    if constexpr (!transposes(y)) {
+        for (; m--; p += ldp, q += ldq, c += ldc)
+            sweep<T>(n, 0, [=](auto at) { at.store(c, f(at.load(p)) + g(at.load(q))); });
+        return;
+    }
+    // Tile by tile, in squares as wide as a cache line
     constexpr size_t size = Pack<T>::size, side = block<T>;
     const size_t rows = m / size * size, columns = n / size * size;
-    const auto add_tile = [=](size_t i, size_t j) ZQR_LAMBDA {
-        const TileAt<T, size> at{i, j};
+    const auto add_tile = [=](auto at) ZQR_LAMBDA {
         const auto b = apply(g, at.mirrored().load(q, ldq));
         if constexpr (transposes(x)) at.store(c, ldc, transposed(apply(f, at.mirrored().load(p, ldp)) + b));
         else at.store(c, ldc, apply(f, at.load(p, ldp)) + transposed(b));
@@ -34,14 +27,10 @@ void add(size_t m, size_t n, T alpha, const T* p, size_t ldp, T beta, const T* q
         for (size_t j0 = 0; j0 < columns; j0 += side)
             for (size_t i = i0; i < std::min(i0 + side, rows); i += size)
                 if (j0 + side <= columns)
-                    unroll<side / size>([&](auto k) ZQR_LAMBDA { add_tile(i, j0 + k * size); });
-                else for (size_t j = j0; j < columns; j += size) add_tile(i, j);
-    const auto add_rest = [=](size_t i, size_t j, size_t rows, size_t columns) {
-        add_lines<x, y>(rows, columns, f, p + (transposes(x) ? j * ldp + i : i * ldp + j), ldp, g, q + j * ldq + i, ldq,
-                        c + i * ldc + j, ldc);
-    };
-    add_rest(rows, 0, m - rows, n);
-    add_rest(0, columns, rows, n - columns);
+                    unroll<side / size>([&](auto k) ZQR_LAMBDA { add_tile(TileAt<T, size>{i, j0 + k * size}); });
+                else for (size_t j = j0; j < columns; j += size) add_tile(TileAt<T, size>{i, j});
+    for (size_t i = 0; i < m; i++)
+        for (size_t j = i < rows ? columns : 0; j < n; j++) add_tile(TileAt<T, 1>{i, j});
 }
 
 template <class T> using Add = decltype(add<T, Op::plain, Op::plain>);
