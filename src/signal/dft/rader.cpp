@@ -140,11 +140,17 @@ template <class T, int sign> int real_rader(const DftPlan<T>& plan, const T* src
     T sum;
     if (sign == forward) {
         for (int q = 0; q < n; q++) x[q] = src[power[q]];
+        // The mean goes by itself: the rounding of its product with the filter would shift all results alike.
+        Pack<T> total = {};
+        sweep<T>(n, 0, [&](auto at) { total += at.load(x); }, total);
+        const T mean = total.first() / n;
+        for (int q = 0; q < n; q++) x[q] -= mean;
         if (const int status = convolve(plan, n, x, sum)) return status;
+        sum += n * mean;
         for (int s = 0; s < h; s++) {
             const int at = power[n - s], k = std::min(at, p - at);
             const T im = (x[s + h] - x[s]) / 2;
-            dst[2 * k - 1] = first + (x[s + h] + x[s]) / 2;
+            dst[2 * k - 1] = first - mean + (x[s + h] + x[s]) / 2;
             dst[2 * k] = k == at ? im : -im;
         }
     }
