@@ -93,4 +93,11 @@ TEST(Norms, NothingOverflowsOnTheWay)
     EXPECT_NE(zqr_lapack_ps_r7v_xclange("M", &one, &one, mixed, &one, nullptr), INFINITY);
 }
 
+TEST(Norms, LongSumsOfSquaresKeepTheirDigits)
+{
+    const struct { int rows, columns; } shapes[] = {{1000000, 1}, {1000, 1000}, {2, 500000}};
+    const std::vector<double> a(1000000, 0.7);
+    for (auto [m, n] : shapes) EXPECT_NEAR(zqr_lapack_ps_r7v_xdlange("F", &m, &n, a.data(), &m, nullptr), 700, 2e-11);
+}
+
 } // namespace
