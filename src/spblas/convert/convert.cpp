@@ -105,7 +105,7 @@ void csr_bsr(const int* job, const int* rows, const int* size, const int* stride
     // The number, from 1, that each block column has in the row of blocks. Counting needs room for their list too.
     const bool count_only = job[5] == -1, values = job[5] > 0;
     const int columns = last_column(m, ja, ia, base) / lb + 1;
-    const Work<int, small> number(uint64_t(columns) * (1 + count_only));
+    const Work<int> number(uint64_t(columns) * (1 + count_only));
     *info = !number ? -1 : int64_t(lb) * lb > ld ? 2 : 0;
     if (*info) return;
     std::fill_n(+number, columns, 0);
@@ -172,7 +172,7 @@ void csr_dia(const int* job, const int* order, T* a, int* ja, int* ia, T* b, con
     }
     const int last = last_column(m, ja, ia, base);
     const int64_t distances = int64_t(m) + last;
-    const Work<int, small> work(m < 1 ? 0 : distances);
+    const Work<int> work(m < 1 ? 0 : distances);
     if (m < 1 || !work) {
         *info = -1;
         return;
