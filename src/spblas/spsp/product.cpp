@@ -14,8 +14,8 @@ void add_up(int rows, int* ic)
 }
 
 // Rows of C = A B. place[j - 1] is where this row of C has column j, if it does, counted from 1. Answers the row for
-// which C has no room.
-template <Request request, class T>
+// which C has no room. Inlined where there is work memory on the stack, it would have a register less.
+template <Request request, class T> [[gnu::noinline]]
 int multiply(int first, int last, Operand<T> a, Operand<T> b, Result<T> c, int* place)
 {
     for (int i = first - 1; i < last; i++) {
