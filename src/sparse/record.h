@@ -50,8 +50,8 @@ struct sparse_hint {
 
 // The rows of A = L + D + U in groups, each cut into slices of h rows. Solves take the lower part in that order, and
 // only the first `lower_applied` steps of each slice: those name rows of other slices. What they want of the upper part
-// comes from the last slice to the first. Entries that name rows of their own slice are compressed rows; all are, where
-// a solve would lose by slices.
+// comes from the last slice to the first. Entries that name rows of their own slice are compressed rows, and so are all
+// others of a triangle that is solved faster without slices.
 template <class T> struct sparse_sliced_data {
     intptr_t fill, field_2, h;
     void* field_4[3];
