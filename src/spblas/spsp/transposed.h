@@ -52,8 +52,8 @@ inline void skip_to_column(int last, int rows, const int* ja, const int* ia, int
 }
 
 // Hands the columns of A as rows to use(first, last, start, columns, values), at least `block` at a time, until that
-// answers something else than 0. Answers it too, or -1 or -3 when there is no memory for indices or values. Positions go
-// on from block to block, so that the arrays of later ones seem to begin before their memory.
+// answers something else than 0. Answers it too, or -1 or -3 when there is no memory for indices or values. Positions
+// go on from block to block, so that the arrays of later ones seem to begin before their memory.
 template <class T, class Use>
 int transpose(int rows, int columns, int block, const T* a, const int* ja, const int* ia, bool conjugated,
               bool with_values, Use use)
