@@ -206,8 +206,8 @@ template <class T> int to_filter(Convolution<T>* p, T* x, T* dy, T* dw, T*)
     return DNN_SUCCESS;
 }
 
-// The zeros between rows also meet elements of the filter, or inputs, that have no part there. Where such a one is
-// infinite they make it NaN, and the gradients are computed again without them.
+// The zeros between rows also meet inputs, or elements of the filter, that have no part there. Times infinity they are
+// NaN: then the gradients are computed again in another way.
 template <class T, auto planes> int gradient(Convolution<T>* p, T* x, T* dy, T* w, T*)
 {
     planes(p, x, dy, w, nullptr);
@@ -228,7 +228,7 @@ template <class T> bool quick(const Convolution<T>& c)
     const double together = double(c.width.filter) * c.height.filter / (width.filter * height.filter);
     const double outputs = c.outputs, pixels = c.plane_out();
     if (c.inputs == 1 && c.outputs == 1) return together > 1 || (c.taps() > 1 && c.images == 1);
-    // Each output takes a turn of its own, through the padding too. Gradients of data have some above it as well.
+    // Each output takes a turn of its own, through the padding of the rows too; gradients of data have padded columns.
     return together >= 2 && together * pixels > 30 * outputs && outputs * outputs <= 1.5 * together &&
            outputs * width.out <= 8. * c.width.out &&
            (c.direction() != backward_data || outputs * height.out <= 4. * c.height.out);

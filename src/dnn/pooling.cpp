@@ -214,8 +214,10 @@ template <class T, class Step> [[gnu::noinline]]
 void add_to_sides(int planes, const T* x, T* y, int apart, const int* side, int sides, int length, Step step)
 {
     for (; planes-- > 0; x++, y += apart) {
+        const T part = *x;  // it might lie in y for all that g++ knows
         for (int i = 0; i < sides; i++) {
-            for (int k = 0; k < length; k++) y[side[i] + k * step] += *x;
+            T* const to = y + side[i];
+            for (int k = 0; k < length; k++) to[k * step] += part;
         }
     }
 }
@@ -264,14 +266,16 @@ template <class T> int Pooling<T>::run(void** resources)
     // Short rows would fill few registers; enough planes fill them all.
     const int few = forward && extent[0].step == 1 ? 7 : 20;
     const bool short_rows = extent[0].out < Pack<T>::size ||
-                            plane.shape[0].elements() <= (extent[0].out <= few ? 400 : 64);
+                            plane.shape[0].elements() <= (extent[0].out <= few ? 1600 / sizeof(T) : 64);
     // Outputs whole kilobytes apart would push each other out of the cache.
     const bool crowded = forward && outputs * sizeof(T) % 1024 == 0;
     // For gradients of extremes planes are only cleared together: any two will do.
     const bool cleared = !forward && algorithm <= DNN_MINIMUM;
     const auto enough = [=, this](unsigned n) { return cleared || in_line >= n; };
     const bool side_by_side = apart == 1 && enough(16) && !crowded;
-    const unsigned together = side_by_side || (short_rows && enough(2u * extent[0].out)) ? 64 : 1;
+    // Single planes are read many rows at once.
+    const unsigned least = std::max(2u * extent[0].out, forward ? std::min(outputs, 8u) : 0);
+    const unsigned together = side_by_side || (short_rows && enough(least)) ? 64 : 1;
     share<T>(channels * images, [&](unsigned begin, unsigned end, unsigned) {
         for (unsigned i = begin, n; i < end; i += n) {
             n = std::min({together, in_line - i % in_line, end - i});
