@@ -41,15 +41,15 @@ void exchange_blocks(T* x, T* y, size_t ld, const F& f = {})
 
 template <class T, class F> void transpose_square(size_t n, T* ab, size_t ld, const F& f)
 {
-    constexpr size_t size = Pack<T>::size;
+    constexpr size_t size = Pack<T>::size, page = sizeof(T) > 4 ? 4096 : 2048;
     size_t i = 0;
     const auto exchange_squares = [&]<size_t side>(std::integral_constant<size_t, side>) {
         for (; i + side <= n; i += side)
             for (size_t j = 0; j <= i; j += side) exchange_blocks<T, side>(ab + i * ld + j, ab + j * ld + i, ld, f);
     };
-    // Lines that lie whole pages apart, or nearly so, share a place in the cache. With longer pieces of them it takes
-    // up to six times less.
-    if ((ld * sizeof(T) + 15) % 4096 < 31) {
+    // Lines that lie whole pages apart, or nearly so, share a place in the cache; a strip of floats has so many that
+    // half pages are enough. With longer pieces of them it takes up to six times less.
+    if ((ld * sizeof(T) + 15) % page < 31) {
         exchange_squares(std::integral_constant<size_t, 4 * block<T>>());
         exchange_squares(std::integral_constant<size_t, block<T>>());
     } else
