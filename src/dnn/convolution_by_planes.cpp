@@ -228,10 +228,10 @@ template <class T> bool quick(const Convolution<T>& c)
     const double together = double(c.width.filter) * c.height.filter / (width.filter * height.filter);
     const double outputs = c.outputs, pixels = c.plane_out();
     if (c.inputs == 1 && c.outputs == 1) return together > 1 || (c.taps() > 1 && c.images == 1);
-    // Each output takes a turn of its own, through the padding of the rows too; gradients of data have padded columns.
+    // Each output takes a turn of its own, through the padding of the rows too. Gradients of data have rows of padding.
     return together >= 2 && together * pixels > 30 * outputs && outputs * outputs <= 1.5 * together &&
            outputs * width.out <= 8. * c.width.out &&
-           (c.direction() != backward_data || outputs * height.out <= 4. * c.height.out);
+           (c.direction() != backward_data || outputs * (height.out - c.height.out) <= 4. * (c.height.out - 1));
 }
 
 } // namespace
