@@ -53,7 +53,6 @@ void filter_line(const Taps<T>& w, const T* x, int pitch, T* y, int n, bool add)
 template <int columns, class T> [[gnu::noinline]]
 void correlate_columns(double* w, int step, const T* x, const T* y, int n)
 {
-    double total[columns] = {};
     for (int i = 0; i < n;) {
         Pack<T> sum[columns] = {};
         for (const int end = std::min<int>(i + summed_at_once, n); i < end; i += Pack<T>::size) {
@@ -61,9 +60,8 @@ void correlate_columns(double* w, int step, const T* x, const T* y, int n)
             unroll<columns>([&](auto c) { sum[c] += zqr::load(x + i + c) * factor; });
         }
         join(sum);
-        unroll<columns>([&](auto c) { total[c] += sum[c].first(); });
+        unroll<columns>([&](auto c) { w[c * step] += sum[c].first(); });
     }
-    unroll<columns>([&](auto c) { w[c * step] += total[c]; });
 }
 
 // w[k, l] += sum of x[i + k pitch + l] y[i].
