@@ -122,6 +122,11 @@ template <class Columns, class At, class T> ZQR_INLINE auto factors(At at, const
     else return Columns::factor(a + at.i);
 }
 
+// Holds a value in its register. g++ spills complex numbers otherwise, and forms several real terms of a row at once,
+// only to add them one by one: that takes short rows a third longer.
+template <std::floating_point R> ZQR_INLINE R held(R a) { asm("" : "+x"(a)); return a; }
+template <class T> ZQR_INLINE Pack<T> held(Pack<T> a) { asm("" : "+x"(a.v)); return a; }
+
 // Both of these go column by column: registers are few.
 
 // sum += x factor, for the rows of x that the matrix entries at `at` name
@@ -131,7 +136,7 @@ ZQR_INLINE void add_product(Numbers<Value, n>& sum, const Columns& x, At at, con
     if constexpr (At::whole) unroll<n>([&](auto k) ZQR_LAMBDA { sum.v[k] += at.load(x.p + k * x.ld, rows) * factor; });
     else {
         const Columns row = x.from(rows[at.i]);
-        unroll<n>([&](auto k) ZQR_LAMBDA { sum.v[k] += row.load(0, k) * factor; });
+        unroll<n>([&](auto k) ZQR_LAMBDA { sum.v[k] += held(row.load(0, k) * factor); });
     }
 }
 

@@ -60,7 +60,14 @@ template <Rounding rounding, class Columns> struct RowOfY {
     Value alpha, beta;
     enum Old : char { cleared, kept, scaled } old;
 
-    ZQR_INLINE Row old_row(int i) const { return old == kept ? y.load(i) : y.load(i) * beta; }
+    ZQR_INLINE Row old_row(int i) const
+    {
+        return Row::each([&](int k) ZQR_LAMBDA {
+            const Value number = y.load(i, k);
+            if (old == kept) return number;
+            return (is_complex<typename Columns::Number> ? held(number) : number) * beta;
+        });
+    }
     // The terms begin with nothing if alpha is still to come, else with the old row.
     ZQR_INLINE Row start(int i) const
     {
