@@ -128,8 +128,7 @@ template <class N, class E> struct Planes : Correlation<E> {
     // A number is used by each tap of a row, and again by other rows where these are taken together.
     const Range inner_rows = Base::inner(1);
     const double uses = k.shape[0] * (inner_rows.from < inner_rows.end ? double(k.shape[1]) / decimation[1] : 1);
-    const bool sorts = apart(0) != 1 && (z.rank > 1 || any_order) && width >= size &&
-                       uses >= 3 * skip;  // else copies cost too much
+    const bool sorts = apart(0) != 1 && width >= size && uses >= 3 * skip;  // else copies cost too much
     const Work<E> sorted{room(sorts, k.count() / k.shape[0] / k.shape[1] * lines * line_length *
                                          ((std::min(sorted_rows, z.shape[1]) - 1.0) * decimation[1] + k.shape[1]))};
     const Work<Run<E>, 512> runs{room(true, k.count() / (sorts ? 1 : k.shape[0]))};

@@ -179,7 +179,7 @@ template <class T> int use_products(Convolution<T>* c)
     if (plain) c->width.in = c->width.out = c->plane_out(), c->height.in = c->height.out = 1;
     c->threads = threads<T>().count();
     cut(*c, plain);
-    c->members = direction == backward_filter ? std::clamp(c->threads / c->groups, 1u, std::max(c->images, 1u)) : 1;
+    c->members = direction == backward_filter ? std::clamp(c->threads / c->groups, 1u, c->images) : 1;
 
     const uint64_t copied = (plain && c->together == 1 ? 0 : c->taps()) + (c->together == 1 ? 0 : c->outputs);
     const uint64_t strips = sizeof(T) * c->threads * copied * c->together * c->rows * c->columns;

@@ -13,7 +13,7 @@ namespace {
 Side reals(const DftNode* node, bool backward) { return Side::of(node, reals_are_input(node, backward)); }
 Side spectrum(const DftNode* node, bool backward) { return Side::of(node, !reals_are_input(node, backward)); }
 
-// The kernels of all dimensions but the first
+// The kernels of all dimensions but the first.
 DimensionKernel no_kernels(const DftNode*) { return nullptr; }
 template <class T> DimensionKernel complex_forward(const DftNode* d) { return d->kernels[complex_kind<T>][0]; }
 template <class T> DimensionKernel complex_backward(const DftNode* d) { return d->kernels[complex_kind<T>][1]; }

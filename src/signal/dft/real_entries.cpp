@@ -10,11 +10,10 @@ namespace zqr::signal {
 namespace {
 
 // For primes: half of the work is for nothing, but that is still up to three times as fast as the methods for reals.
-// Goes through as many complex numbers x.
-template <class T, int sign>
-void transform_as_complex(const DftPlan<T>& plan, const T* src, T* dst, Cx<T>* x, Cx<T>* work)
+template <class T, int sign> void transform_as_complex(const DftPlan<T>& plan, const T* src, T* dst)
 {
     const int n = plan.length, pairs = n / 2;
+    alignas(16) Cx<T> x[longest_codelet];
     // Whole numbers are stored: the codelet would wait for parts.
     store1(x, {signal::pairs<T>(src[0], 0)});
     if (sign == forward) for (int i = 1; i < n; i++) store1(x + i, {signal::pairs<T>(src[i], 0)});
@@ -23,7 +22,7 @@ void transform_as_complex(const DftPlan<T>& plan, const T* src, T* dst, Cx<T>* x
         store1(x + 1 + k, z);
         store1(x + n - 1 - k, conjugate(z));
     }
-    transform<T, sign>(plan, x, x, n, work);
+    transform<T, sign>(plan, x, x, n, nullptr);  // codelets need no memory
     dst[0] = x[0].re;
     if (sign == forward) for (int k = 0; k < pairs; k++) store1((Cx<T>*)(dst + 1) + k, load1(x + 1 + k));
     else for (int i = 1; i < n; i++) dst[i] = x[i].re;
@@ -32,11 +31,7 @@ void transform_as_complex(const DftPlan<T>& plan, const T* src, T* dst, Cx<T>* x
 template <class T, int sign> int transform_odd(const DftPlan<T>& plan, const T* src, T* dst, Cx<T>* work)
 {
     switch (plan.method) {
-    case Method::codelet: {
-        alignas(16) Cx<T> x[longest_codelet];
-        transform_as_complex<T, sign>(plan, src, dst, x, work);
-        break;
-    }
+    case Method::codelet: transform_as_complex<T, sign>(plan, src, dst); break;
     case Method::rader: return real_rader<T, sign>(plan, src, dst, (T*)work);
     case Method::bluestein:
         return sign == forward ? bluestein_real(plan, src, dst, work) : bluestein_real_inverse(plan, src, dst, work);

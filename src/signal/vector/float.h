@@ -1,10 +1,10 @@
 // One loop for all products and sums of floating-point vectors.
 #pragma once
 
+#include "signal/gen/lanes.h"
 #include "signal/vector/forms.h"
 #include <algorithm>
 #include <functional>
-#include <pmmintrin.h>
 
 namespace zqr::signal::vectors {
 
@@ -28,12 +28,7 @@ struct FloatProduct {
     template <class T> ZQR_INLINE Pack<T> operator()(Pack<T> a, Pack<T> b) const
     {
         if constexpr (!is_complex<T>) return a * b;
-        else {
-            a = keep(a);  // g++ would load it twice
-            const auto re = a.v * spread<0>(b.v), im = exchange<sizeof(T) / 8>(a.v) * spread<1>(b.v);
-            if constexpr (sizeof(T) == 8) return {(Vector<T>)_mm_addsub_ps((__m128)re, (__m128)im)};
-            else return {(Vector<T>)_mm_addsub_pd((__m128d)re, (__m128d)im)};
-        }
+        else return rotated<forward>(keep(a), b);  // without keep() g++ would load a twice
     }
 };
 

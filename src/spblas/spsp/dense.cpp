@@ -8,7 +8,7 @@ namespace {
 
 // Adds `factor` times the entries of B from `first` up to `end` to the row of C that begins at c.
 template <class T>
-ZQR_INLINE void add_row(Factor<T> factor, int first, int end, const T* b, const int* jb, T* c, int ldc)
+ZQR_INLINE void add_row(Value<T> factor, int first, int end, const T* b, const int* jb, T* c, int ldc)
 {
     for (int q = first; q < end; q++) add_term(c + (jb[q] - 1) * ldc, b + q, factor);
 }

@@ -12,14 +12,14 @@ template <Request request, class T> int add(int rows, Operand<T> a, T beta, Oper
     const int room = request == at_once ? c.room : INT_MAX;
     int* const columns = c.columns;
     T* const values = c.values;
-    const Factor<T> factor = factor_of(&beta);
+    const Value<T> factor = factor_of(&beta);
     const auto value = [](const Operand<T>& from, int p) ZQR_LAMBDA {
-        return request == count ? Factor<T>() : factor_of(from.values + p);
+        return request == count ? Value<T>() : factor_of(from.values + p);
     };
     for (int row = 0; row < rows; row++) {
         const int a_end = a.starts[row + 1] - 1, b_end = b.starts[row + 1] - 1;
         int end = c.begin_row(request, row), p = a.starts[row] - 1, q = b.starts[row] - 1;
-        const auto put = [&](int column, Factor<T> value) ZQR_LAMBDA {
+        const auto put = [&](int column, Value<T> value) ZQR_LAMBDA {
             if (request != count) columns[end] = column, set_term(values + end, value);
             end++;
         };

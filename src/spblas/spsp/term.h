@@ -6,21 +6,21 @@
 
 namespace zqr::spblas {
 
-template <class T> using Factor = std::conditional_t<is_complex<T>, Pack<T>, T>;
+template <class T> using Value = std::conditional_t<is_complex<T>, Pack<T>, T>;
 
-template <class T> ZQR_INLINE Factor<T> factor_of(const T* a, bool conjugated = false)
+template <class T> ZQR_INLINE Value<T> factor_of(const T* a, bool conjugated = false)
 {
     if constexpr (is_complex<T>) return conjugate(load1(a), conjugated);
     else return *a;
 }
 
-template <class T> ZQR_INLINE void set_term(T* to, Factor<T> value)
+template <class T> ZQR_INLINE void set_term(T* to, Value<T> value)
 {
     if constexpr (is_complex<T>) store1(to, value);
     else *to = value;
 }
 
-template <class T> ZQR_INLINE void add_term(T* sum, const T* value, Factor<T> factor)
+template <class T> ZQR_INLINE void add_term(T* sum, const T* value, Value<T> factor)
 {
     if constexpr (is_complex<T>) store1(sum, load1(sum) + load1(value) * factor);
     else *sum += *value * factor;
