@@ -1,7 +1,7 @@
 /* The service layer: which processor this is and which branch serves it, reproducible results, verbose mode,
    messages, locks and timers.
 
-   Work memory belongs to the process, not to its threads: freed blocks of 64 KB and more are kept for the next call of
+   Work memory belongs to the process, not to its threads: freed blocks of 16 KB and more are kept for the next call of
    any thread, at most 16 of them and 64 MB together, and returned when memory runs out. */
 #pragma once
 #include <stdint.h>
