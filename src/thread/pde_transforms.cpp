@@ -62,6 +62,14 @@ template <class T> T leave_out(T& beside, T next)
     return large ? std::exchange(beside, T(0)) : T(0);
 }
 
+// Adds what both ends of a line leave in its modes: `first` times a wave, `last` times the same with alternating signs.
+// The wave has a number for each node, 0 for the ends.
+template <class T> void add_waves(const T* wave, int n, T first, T last, T* x)
+{
+    const T odd = first + last, even = first - last;
+    for (int k = 0; k < n; k += 2) x[k] += even * wave[k], x[k + 1] += odd * wave[k + 1];
+}
+
 // The sine or cosine transform that the problem's commit has prepared. On sides with derivatives the commit has halved
 // the values.
 template <class T> struct ToModes {
@@ -70,6 +78,8 @@ template <class T> struct ToModes {
     int* const ipar;
     const T* const tables;
     const bool has_values;  // on the sides, where they stay for the way back
+    const Work<T, 2048> sines{sizeof(T) == 4 && pair == dd ? uint64_t(n) + 1 : 0};  // the wave of what is left out
+    bool made = false;
 
     bool transform(T* x)
     {
@@ -87,8 +97,13 @@ template <class T> struct ToModes {
         const T low = x[0], high = std::exchange(x[n], T(0));
         const T first = 2 * leave_out(x[1], x[2]) / n, last = 2 * leave_out(x[n - 1], x[n - 2]) / n;
         if (!transform(x)) return false;
-        if (first || last)
-            for (int k = 1; k < n; k++) x[k] += (k % 2 ? first + last : first - last) * tables[std::min(k, n - k) + 1];
+        if (first || last) {
+            if (!std::exchange(made, true)) {
+                for (int k = 1; 2 * k <= n; k++) sines[k] = sines[n - k] = tables[k + 1];
+                sines[0] = sines[n] = 0;
+            }
+            add_waves(+sines, n, first, last, x);
+        }
         if (has_values) x[0] = low, x[n] = high;
         return true;
     }
@@ -155,7 +170,7 @@ template <class T> struct FromModes {
 template <class T> struct BetweenValues {
     const FromModes<T> rest;
     const int n = rest.n;
-    const Work<T, 1024> falling{uint64_t(n)}, rising{uint64_t(n)};  // waves of lines from 1 to 0 and back
+    const Work<T, 2048> falling{uint64_t(n) + 1};  // the wave of a line from 1 to 0
     bool made = false;
 
     bool operator()(T* x)
@@ -165,12 +180,11 @@ template <class T> struct BetweenValues {
         if (!std::exchange(made, true)) {
             const double step = std::tan(std::numbers::pi / 2 / n);
             double tangent = step;  // of k steps
-            for (int k = 1; k < n; k++, tangent = (tangent + step) / (1 - tangent * step)) {
-                falling[k] = 1 / (n * tangent);
-                rising[k] = k % 2 ? falling[k] : -falling[k];
-            }
+            for (int k = 1; 2 * k <= n; k++, tangent = (tangent + step) / (1 - tangent * step))
+                falling[k] = 1 / (n * tangent), falling[n - k] = tangent / n;
+            falling[0] = falling[n] = 0;
         }
-        for (int k = 1; k < n; k++) x[k] -= low * falling[k] + high * rising[k];
+        add_waves(+falling, n, -low, -high, x);
         if (!rest(x)) return false;
         for (int i = 1; i < n; i++) x[i] += low + (high - low) / n * i;
         return true;
@@ -264,10 +278,10 @@ template <class T, bool forward, int axis, int slot, bool plane, int pair> bool 
     }
     if constexpr (forward) {
         ToModes<T> line{pair, n, plan, task.ipar + TRANSFORM + 20 * slot, table, task.has_values != 0};
-        return each_line<T>(task, axis, n, in, out, line);
+        return line.sines && each_line<T>(task, axis, n, in, out, line);
     } else if constexpr (plane && pair == dd && sizeof(T) == 4) {
         BetweenValues<T> line{{pair, n, plan, table + 2}};
-        return line.falling && line.rising && each_line<T>(task, axis, n, in, out, line);
+        return line.falling && each_line<T>(task, axis, n, in, out, line);
     } else {
         const FromModes<T> line{pair, n, plan, table + 2};
         return each_line<T>(task, axis, n, in, out, line);
