@@ -166,13 +166,25 @@ template <class T> struct FromModes {
 };
 
 // The same between sides with values. These take many waves, and on long axes single precision has no digits for them:
-// so a straight line between the sides goes back by itself.
+// so a straight line between the sides goes back by itself where that helps.
 template <class T> struct BetweenValues {
     const FromModes<T> rest;
     const int n = rest.n;
     const Work<T, 2048> falling{uint64_t(n) + 1};  // the wave of a line from 1 to 0
     bool made = false;
 
+    // With a large q or rough values the solution leaves the sides at once, and a line would only add rounding. Fast
+    // waves tell, since they come from jumps: a line has to take a third of them away.
+    bool helps(const T* x, T low, T high) const
+    {
+        T before = 0, after = 0;
+        const int first = n / 8 * 2;
+        for (int k = first; k < first + 8; k++) {
+            before += std::fabs(x[k]);
+            after += std::fabs(x[k] - (k % 2 ? low + high : low - high) * falling[k]);
+        }
+        return T(1.5) * after < before;
+    }
     bool operator()(T* x)
     {
         const T low = x[0], high = x[n];
@@ -184,6 +196,7 @@ template <class T> struct BetweenValues {
                 falling[k] = 1 / (n * tangent), falling[n - k] = tangent / n;
             falling[0] = falling[n] = 0;
         }
+        if (!helps(x, low, high)) return rest(x);
         add_waves(+falling, n, -low, -high, x);
         if (!rest(x)) return false;
         for (int i = 1; i < n; i++) x[i] += low + (high - low) / n * i;

@@ -242,6 +242,20 @@ TEST(Boxes, KeepTheirDigitsOnLongAxes)
     stay_one<float>(3e-6);
 }
 
+// Values on the sides must leave no traces where the solution is 0 beside them.
+TEST(Planes, KeepTheirDigitsBesideRoughSides)
+{
+    for (const char* letters : {"DDDD", "DDNN", "NDDD"}) {
+        Problem<float> p(2, {1001, 30}, letters, 0.5);
+        const auto inside = [&](auto visit) {
+            p.each([&](int i, int j, int k) { if (p.unknown(0, i) && p.unknown(1, j)) visit(i, j, k); });
+        };
+        inside([&](int i, int j, int k) { p.u[p.at(i, j, k)] = 0; });
+        inside([&](int i, int j, int k) { p.f[p.at(i, j, k)] = p.applied(i, j, k); });
+        p.check(1e-6);
+    }
+}
+
 TEST(Boxes, AreSolvedForAllSides)
 {
     check_boxes<double>(1e-11);
