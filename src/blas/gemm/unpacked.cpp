@@ -245,7 +245,7 @@ template <class TA, class T> struct Product {
         const Conjugation<TA> conjugate_a(opa);
         const Conjugation<T> conjugate_b(opb);
         Vector<T> signs = {};
-        if constexpr (sizeof(TA) == 16) signs = all(opa == Op::adjoint ? T(0, -0.0) : T(-0.0, 0)).v;
+        if constexpr (sizeof(TA) == 16) signs = (opa == Op::adjoint ? all(T(0, -0.0)) : all(T(-0.0, 0))).v;
         const int lda = this->lda, ldb = this->ldb;
         const TA* a = this->a + i * lda;
         const T* b = this->b + (b_plain ? j * ldb : j);
