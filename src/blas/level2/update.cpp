@@ -23,18 +23,18 @@ ZQR_INLINE Pack<T> add(Pack<T> a, const Numbers<T, rank>& x, const Numbers<T, ra
 }
 
 // The same for rows `from` to `to` - 1 of some columns, each with factors of its own. `next` leads to the columns after
-// them.
+// them, `inc` from one number of a vector to the next.
 template <class T, size_t rank, int columns>
 ZQR_INLINE void add(int from, int to, T* const (&column)[columns], int next, Vectors<T, rank> x,
-    const Numbers<T, rank> (&t)[columns], Terms terms = Terms::joined)
+    const Numbers<T, rank> (&t)[columns], Terms terms = Terms::joined, int inc = 1)
 {
     const int rows = to - from;
     T* a[columns];
     for (int k = 0; k < columns; k++) a[k] = column[k] + from;
-    for (const T*& vector : x) vector += from;
+    for (const T*& vector : x) vector += from * inc;
     const auto step = [&](auto at) ZQR_LAMBDA {
         Numbers<T, rank> xi;
-        for (size_t v = 0; v < rank; v++) xi[v] = at.load(x[v]);
+        for (size_t v = 0; v < rank; v++) xi[v] = load(at, x[v], inc);
         for (int k = 0; k < columns; k++) at.store(a[k], add<T, rank>(at.load(a[k]), xi, t[k], terms));
     };
     // Short columns have their own loop: there even the question whether to fetch costs much.
@@ -66,9 +66,11 @@ __attribute__((noinline)) void with_copies(int rows, const Vectors<T, rank>& x, 
 
 // ---- General matrices
 
-// A += alpha x y^T, or y^H, in rows `from` to `to` - 1
+// A += alpha x y^T, or y^H, in rows `from` to `to` - 1. incx is a number or the constant 1; each kind has a function of
+// its own, since their loops would compete for registers.
 template <class T, bool conjugate>
-void ger_rows(int from, int to, const T* x, int n, const T* y, int incy, Pack<T> alpha, bool skips_zero, T* a, int lda)
+[[gnu::noinline]] void ger_rows(int from, int to, const T* x, auto incx, int n, const T* y, int incy, Pack<T> alpha,
+    bool skips_zero, T* a, int lda)
 {
     // Four columns share a pass, whichever take part.
     T* column[4];
@@ -80,10 +82,10 @@ void ger_rows(int from, int to, const T* x, int n, const T* y, int incy, Pack<T>
         if (skips_zero && t[waiting].first() == 0) continue;
         column[waiting++] = a + j * lda;
         if (waiting < 4) continue;
-        add<T, 1>(from, to, column, 4 * lda, {x}, {{t[0]}, {t[1]}, {t[2]}, {t[3]}});
+        add<T, 1>(from, to, column, 4 * lda, {x}, {{t[0]}, {t[1]}, {t[2]}, {t[3]}}, Terms::joined, incx);
         waiting = 0;
     }
-    for (int k = 0; k < waiting; k++) add<T, 1>(from, to, {column[k]}, lda, {x}, {{t[k]}});
+    for (int k = 0; k < waiting; k++) add<T, 1>(from, to, {column[k]}, lda, {x}, {{t[k]}}, Terms::joined, incx);
 }
 template <class T, bool conjugate>
 void ger(const int* rows, const int* columns, const T* factor, const T* x, const int* incx, const T* y,
@@ -94,10 +96,16 @@ void ger(const int* rows, const int* columns, const T* factor, const T* x, const
     const Pack<T> alpha = all(*factor);
     if (alpha.first() == 0) return;
     x = start(x, m, ix), y = start(y, n, iy);
-    if (ix == 1) return ger_rows<T, conjugate>(0, m, x, n, y, iy, alpha, true, a, ld);
+    constexpr std::integral_constant<int, 1> one;
+    if (ix == 1) return ger_rows<T, conjugate>(0, m, x, one, n, y, iy, alpha, true, a, ld);
+    // Only a factor that underflows in the strided complex update lets an infinite x through.
+    constexpr bool skips_zero = !is_complex<T>;
+    // A copy of x takes longer than it saves for so few columns, and for four, which share a pass. Floats take the
+    // longest to gather.
+    constexpr int few = sizeof(T) == 4 ? 2 : 5;
+    if (n <= few || n == 4) return ger_rows<T, conjugate>(0, m, x, ix, n, y, iy, alpha, skips_zero, a, ld);
     with_copies<T, 1>(m, {x}, {ix}, [&](int from, int to, const Vectors<T, 1>& copy) {
-        // Only a factor that underflows in the strided complex update lets an infinite x through.
-        ger_rows<T, conjugate>(from, to, copy[0], n, y, iy, alpha, !is_complex<T>, a, ld);
+        ger_rows<T, conjugate>(from, to, copy[0], one, n, y, iy, alpha, skips_zero, a, ld);
     });
 }
 

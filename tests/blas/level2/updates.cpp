@@ -52,7 +52,7 @@ template <class T, class Call> void check(const Storage& storage, bool rank_two,
 
 template <class T> void check_ger(Routine ger, bool conjugate)
 {
-    for (const auto& [m, n] : {std::pair{1, 1}, {2, 3}, {7, 5}, {9, 12}, {4100, 5}}) {
+    for (const auto& [m, n] : {std::pair{1, 1}, {2, 3}, {11, 4}, {7, 5}, {9, 12}, {4100, 6}}) {
         check<T>({Storage::full, ' ', m, n, 0, 0, m + 1}, false, conjugate, [&](auto& a, auto& x, auto& y, T alpha) {
             ger(&a.m, &a.n, &alpha, x.data(), &x.inc, y.data(), &y.inc, a.data(), &a.lda);
         });
@@ -163,6 +163,27 @@ TEST(Updates, ColumnsWithoutPartStayAsTheyAre)
     zqr_blas_r7v_xdger(&n, &negative, &t, r, &one, r, &one, b, &n);
     zqr_blas_r7v_xdsyr("U", &negative, &t, r, &one, b, &n);
     EXPECT_EQ(b[0], 1);
+}
+
+// A factor of a column may vanish although neither of its own factors is 0.
+template <class T> void check_vanishing_factor(Routine ger, bool strided_adds_it)
+{
+    const T tiny = std::numeric_limits<Real<T>>::min(), x[4] = {T(INFINITY), 0, 1, 0};
+    const int m = 2, one = 1;
+    for (int n : {1, 6}) {
+        for (int inc : {1, 2}) {
+            std::vector<T> y(n, tiny), a(m * n, T(7));
+            ger(&m, &n, &tiny, x, &inc, y.data(), &one, a.data(), &m);
+            EXPECT_EQ(a[0] == 7, inc == 1 || !strided_adds_it);
+        }
+    }
+}
+TEST(Updates, VanishingFactorsOfGer)
+{
+    check_vanishing_factor<float>(zqr_blas_r7v_xsger, false);
+    check_vanishing_factor<double>(zqr_blas_r7v_xdger, false);
+    check_vanishing_factor<Cx<float>>(zqr_blas_r7v_xcgeru, true);
+    check_vanishing_factor<Cx<double>>(zqr_blas_r7v_xzgerc, true);
 }
 
 // Twice x times y leaves the range on its way to a result that fits.
