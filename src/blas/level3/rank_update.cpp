@@ -23,9 +23,14 @@ template <int rows>
     }
 }
 
-// C += the product on one triangle of a square, which passes through w. The rounding is that of the double complex
-// Hermitian update: steps go 32 at a time, and alpha multiplies their sums.
-void add_square(bool upper, int at, int n, const Factors<Cx<double>>& product, Cx<double>* w, Cx<double>* c, int ldc)
+// The double complex Hermitian update of rank k has a rounding of its own.
+template <bool hermitian, class T, int products>
+constexpr bool own_rounding = hermitian && products == 1 && sizeof(T) == 16;
+
+// C += the product on one triangle of a square, which passes through w, with that rounding: steps go 32 at a time, and
+// alpha multiplies their sums.
+void add_herk_square(bool upper, int at, int n, const Factors<Cx<double>>& product, Cx<double>* w, Cx<double>* c,
+                     int ldc)
 {
     using T = Cx<double>;
     constexpr int most = 32;
@@ -83,35 +88,37 @@ void add_steps(bool upper, int at, int n, const Factors<T> (&product)[products],
 // The order of the squares on the diagonal. Two products share theirs, so that its other half is of use.
 template <class T, int products> constexpr int square_order = products == 1 ? 32 : sizeof(T) == 16 ? 64 : 128;
 
-// C += the products on one triangle of order n, from row and column `at` on. It is halved down to squares of `order` on
-// its diagonal, which pass through w, or without it take a few steps. The second product, if there is one, is the first
-// one transposed (Hermitian: conjugated too), so that a single square serves both.
+// C += the products on one triangle of a square, which passes through w. The second product, if there is one, is the
+// first one transposed (Hermitian: conjugated too), so that a single square serves both.
 template <bool hermitian, class T, int products>
-void add_products(bool upper, int at, int n, int order, const Factors<T> (&product)[products], T* w, T* c, int ldc)
+void add_square(bool upper, int at, int n, const Factors<T> (&product)[products], T* w, T* c, int ldc)
 {
-    if (n <= order) {
-        T* square = c + at + at * ldc;
-        if constexpr (hermitian && products == 1 && sizeof(T) == 16) {
-            return add_square(upper, at, n, *product, w, square, ldc);
-        } else {
-            if (!w) return add_steps<hermitian>(upper, at, n, product, square, ldc);
-            // Strips of rows leave out most of the other triangle, of which only a second product has use.
-            const int strip = products == 2 ? n : 8;
-            for (int i = 0, now; i < n; i += now) {
-                now = n - i < 2 * strip ? n - i : strip;
-                const int first = upper ? i : 0, columns = (upper ? n : i + now) - first;
-                product[0].multiply(at + i, now, at + first, columns, T(0), w + i + first * n, n);
-            }
-            return add_triangle<hermitian, products == 2>(upper, n, w, n, square, ldc);
+    if constexpr (own_rounding<hermitian, T, products>) add_herk_square(upper, at, n, *product, w, c, ldc);
+    else {
+        // Strips of rows leave out most of the other triangle, of which only a second product has use.
+        const int strip = products == 2 ? n : 8;
+        for (int i = 0, now; i < n; i += now) {
+            now = n - i < 2 * strip ? n - i : strip;
+            const int first = upper ? i : 0, columns = (upper ? n : i + now) - first;
+            product[0].multiply(at + i, now, at + first, columns, T(0), w + i + first * n, n);
         }
+        add_triangle<hermitian, products == 2>(upper, n, w, n, c, ldc);
     }
+}
+
+// C += the products on one triangle of order n, from row and column `at` on. It is halved down to squares of `order` on
+// its diagonal, for which add(at, n) is called.
+template <class T, int products, class Add>
+void add_by_halves(bool upper, int at, int n, int order, const Factors<T> (&product)[products], T* c, int ldc, Add add)
+{
+    if (n <= order) return add(at, n);
     const int half = (n / 2 + order - 1) / order * order, middle = at + half, rest = n - half;
-    add_products<hermitian>(upper, at, half, order, product, w, c, ldc);
+    add_by_halves(upper, at, half, order, product, c, ldc, add);
     for (const auto& p : product) {
         if (upper) p.multiply(at, half, middle, rest, T(1), c + at + middle * ldc, ldc);
         else p.multiply(middle, rest, at, half, T(1), c + middle + at * ldc, ldc);
     }
-    add_products<hermitian>(upper, middle, rest, order, product, w, c, ldc);
+    add_by_halves(upper, middle, rest, order, product, c, ldc, add);
 }
 
 // Whether there was memory for a square; without it, nothing has been done.
@@ -119,28 +126,36 @@ template <bool hermitian, class T, int products>
 bool add_products(const char* routine, const char* uplo, int n, const Factors<T> (&product)[products], T* c, int ldc)
 {
     const bool upper = is(uplo, 'U');
-    // A few steps are added sooner than a product is called. The double complex Hermitian update has its own rounding.
-    constexpr int few = 8, near = 64, few_in_large = is_complex<T> && products == 1 ? few / 2 : few;
+    // A few steps are added sooner than a product is called.
+    constexpr int few = 8, small_order = 64, few_in_large = is_complex<T> && products == 1 ? few / 2 : few;
     const Op op_a = op<T>(&product[0].transa);
-    const bool plain = op_a == Op::plain, own_rounding = hermitian && products == 1 && sizeof(T) == 16;
-    if (!own_rounding && products * product[0].k <= (n <= near ? few : plain ? few_in_large : 0)) {
+    const bool plain = op_a == Op::plain;
+    const int most = n <= small_order ? few : plain ? few_in_large : 0;
+    if (!own_rounding<hermitian, T, products> && products * product[0].k <= most) {
         Factors<T> steps[products];
         std::copy_n(product, products, steps);
-        T turned[few * near], *to = turned;
+        T turned[few * small_order], *to = turned;
         for (auto& p : steps) {
             if (plain) continue;
             each_element(op_a, n, p.k, p.a, p.lda, [=](int i, int l, T t) { to[i + l * n] = t; });
             p.transa = 'N', p.a = to, p.lda = n, to += n * p.k;
         }
-        add_products<hermitian>(upper, 0, n, 256, steps, (T*)nullptr, c, ldc);
+        // Large rectangles are left to products, whose columns share what they read of A.
+        constexpr int order = 256;
+        add_by_halves(upper, 0, n, order, steps, c, ldc, [&](int at, int size) {
+            add_steps<hermitian>(upper, at, size, steps, c + at + at * ldc, ldc);
+        });
         return true;
     }
-    constexpr int small = 32;  // a single square of this order needs no memory of its own
+    constexpr int on_stack = 32;  // a single square of this order needs no memory of its own
     const int order = std::min(n, square_order<T, products>);
-    const Work<T> large(n > small ? order * order : 0, routine);
+    const Work<T> large(n > on_stack ? order * order : 0, routine);
     if (!large) return false;
-    alignas(64) T here[small * small];
-    add_products<hermitian>(upper, 0, n, order, product, n > small ? +large : here, c, ldc);
+    alignas(64) T here[on_stack * on_stack];
+    T* const w = n > on_stack ? +large : here;
+    add_by_halves(upper, 0, n, order, product, c, ldc, [&](int at, int size) {
+        add_square<hermitian>(upper, at, size, product, w, c + at + at * ldc, ldc);
+    });
     return true;
 }
 
