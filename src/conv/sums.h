@@ -3,7 +3,6 @@
 
 #include "common/simd.h"
 #include <algorithm>
-#include <emmintrin.h>
 
 namespace zqr::conv {
 
@@ -16,7 +15,7 @@ template <class N, bool whole, class E> ZQR_INLINE Pack<N> read(At<N, whole> at,
         return step == 1 ? at.load(p) : at.load(p, step);
     } else if constexpr (is_complex<N>) return {Doubles{p[at.i * step].re, p[at.i * step].im}};
     else if constexpr (!whole) return {Doubles{p[at.i * step], 0}};
-    else if (step == 1) return {(Doubles)_mm_cvtps_pd(_mm_castpd_ps(_mm_set_sd(load8(p + at.i))))};
+    else if (step == 1) return {widen(p + at.i)};
     else return {Doubles{p[at.i * step], p[(at.i + 1) * step]}};
 }
 

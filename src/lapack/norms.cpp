@@ -47,10 +47,7 @@ template <class R> struct Largest<Cx<R>> {
 // ---- The root of the sum of squares
 
 ZQR_INLINE Pack<double> two_doubles(const double* x) { return load(x); }
-ZQR_INLINE Pack<double> two_doubles(const float* x)
-{
-    return {__builtin_ia32_cvtps2pd((Vector<float>)Doubles{load8(x)})};
-}
+ZQR_INLINE Pack<double> two_doubles(const float* x) { return {widen(x)}; }
 
 // Squares of scaled numbers in double precision. Several sums side by side, as one alone would wait for itself. They go
 // to the total after some hundred squares each, so that long sums keep their digits.

@@ -21,7 +21,7 @@ struct Row {
 template <class T> ZQR_INLINE Pack<double> load_wide(const T* p)
 {
     if constexpr (sizeof(T) == 8) return load(p);
-    else return {_mm_cvtps_pd(_mm_castpd_ps(_mm_set_sd(load8(p))))};
+    else return {widen(p)};
 }
 template <class T> ZQR_INLINE void store_narrow(T* p, Pack<double> a)
 {

@@ -50,9 +50,7 @@ template <class T> T asum(int n, const Cx<T>* x, int inc)
 
 // ---- Norms in single precision
 
-// Two numbers in double precision.
-ZQR_INLINE Pack<double> widen(Pack<float> a) { return {__builtin_ia32_cvtps2pd(a.v)}; }
-ZQR_INLINE Pack<double> square(Pack<double> a) { return {a.v * a.v}; }
+ZQR_INLINE Pack<double> square(Doubles a) { return {a * a}; }
 
 float nrm2(int n, const float* x, int inc)
 {
@@ -64,9 +62,9 @@ float nrm2(int n, const float* x, int inc)
         return (float)std::sqrt(s);
     }
     Sums<double> sum = {};
-    const auto single = [&](int i) { return square(widen(load1(x + i))); };
+    const auto single = [&](int i) { return square(widen(load1(x + i).v)); };
     const int head = peel(x) < 0 ? n : std::min(n, peel(x)), pairs = (n - head) / 4 * 2;
-    const auto pair = [&](int k) { return square(widen({(Pack<float>::Vector)Doubles{load8(x + head + 2 * k)}})); };
+    const auto pair = [&](int k) { return square(widen(x + head + 2 * k)); };
     add<1>(sum, 0, head, single);
     add<2>(sum, add<4>(sum, 0, pairs, pair), pairs, pair);
     add<1>(sum, head + 2 * pairs, n, single);
@@ -80,7 +78,7 @@ float nrm2(int n, const Cx<float>* x, int inc)
     const bool forward = (inc == 1 || inc == -1) && peel(x) >= 0;
     if (forward) inc = 1;
     x = start(x, n, inc);
-    const auto element = [&](int i) { return square(widen({load1(x + i * inc).v})); };
+    const auto element = [&](int i) { return square(widen(&x[i * inc].re)); };
     int i = 0;
     if (forward) i = add<1>(sum, 0, std::min(n, peel(x)), element);
     i = add<4>(sum, i, n, element);

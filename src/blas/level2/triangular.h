@@ -160,7 +160,7 @@ template <class T> ZQR_INLINE Pack<T> divide(Pack<T> x, Pack<T> a)
 }
 ZQR_INLINE Pack<Cx<float>> divide(Pack<Cx<float>> x, Pack<Cx<float>> a)
 {
-    const Pack<Cx<double>> p = {(Doubles)_mm_cvtps_pd(x.v)}, q = {(Doubles)_mm_cvtps_pd(a.v)};
+    const Pack<Cx<double>> p = {widen(x.v)}, q = {widen(a.v)};
     return {_mm_cvtpd_ps((conj(q) * p).v / spread<0>((conj(q) * q).v))};
 }
 ZQR_INLINE Pack<Cx<double>> divide(Pack<Cx<double>> x, Pack<Cx<double>> a)
