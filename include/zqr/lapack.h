@@ -49,8 +49,9 @@ void zqr_lapack_ps_r7v_dlarfx(const char* side, const int* m, const int* n, cons
 void zqr_lapack_ps_r7v_clarfx(const char* side, const int* m, const int* n, const void* v, const void* tau, void* c,
                               const int* ldc, void* work);
 
-/* Matrices of any order, but made for small ones: the first few orders have code of their own. info is 0, or the number
-   of the first pivot that is zero (or, for potrf, not positive).
+/* Matrices of any order, but made for small ones: the first few orders have code of their own. For large ones blocked
+   routines over this library's BLAS are faster: at order 1000 getrf takes about twice as long as these would, potrf
+   half as long again. info is 0, or the number of the first pivot that is zero (or, for potrf, not positive).
        getrf       LU factorization; row j was exchanged with row ipiv[j], counted from 1
        getrfnp     the same without exchanges
        getrs       solves A X = B with the factors of getrf, or with the transpose ("T") or conjugate transpose ("C")
