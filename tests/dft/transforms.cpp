@@ -388,6 +388,23 @@ TEST(Transforms, NothingIsLeftOfSpectra)
         for (int lines : {1, 7}) check_rest<double>(n, lines), check_rest<float>(n, lines);
 }
 
+// Whose sum only the scale keeps finite.
+TEST(Transforms, LargeNumbers)
+{
+    for (int n : {4, 6, 8, 15, 16, 32}) {
+        const Case c{{n}, 4};
+        const Placed spectra({n / 2 + 1}, c.batch, dense), reals(c.n, c.batch, dense);
+        DFTI_DESCRIPTOR_HANDLE h = descriptor<float>(c, DFTI_REAL, false, spectra, reals, 1.0 / n, true);
+        DftiSetValue(h, DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX);
+        ASSERT_EQ(DftiCommitDescriptor(h), 0);
+        std::vector<std::complex<float>> x(spectra.size, 1e38f);
+        std::vector<float> y(reals.size);
+        ASSERT_EQ(DftiComputeBackward(h, x.data(), y.data()), 0);
+        for (int t = 0; t < c.batch; t++) EXPECT_FLOAT_EQ(y[reals(c.n, 0, t)], 1e38f) << n;
+        DftiFreeDescriptor(&h);
+    }
+}
+
 // Planes that are interleaved say nothing by their distance: the steps of their rows tell reals and spectra apart.
 TEST(Transforms, InterleavedPlanesThereAndBack)
 {
