@@ -324,6 +324,7 @@ const Case cases[] = {
     {{20, 33}, 2, spaced, dense}, {{12, 18}, 7, interleaved, interleaved}, {{18, 12}, 7, interleaved, spaced},
     {{18, 12}, 1, dense, turned}, {{9, 17}, 2, turned, dense},
     {{100, 17}}, {{72, 9}, 2},  // long columns, one more than a block
+    {{20, 12}, 256, dense, interleaved},  // rows whose numbers lie a large power of two apart
     {{8, 9, 10}}, {{10, 9, 8}, 2, spaced, spaced}, {{4, 6, 5}, 3, interleaved, interleaved},
     {{4, 6, 5}, 2, dense, turned}, {{3, 4, 5, 6}, 2, spaced, dense}, {{2, 3, 1, 4, 2, 3, 2}, 2, dense, spaced},
     // Spectra in any order are in natural order when they are short.

@@ -24,14 +24,15 @@ template <class T> struct Lines {
     bool interleaved() const { return abs(dist) < abs(stride); }
 };
 
-// Whether a line fits into the first-level cache. Neighbours share its cache lines, which must last until all of them
-// are done; a large power of two between them gives them few places.
-template <class T> bool stays_cached(const Lines<T>& line)
+// What a line takes up of the first-level cache, in bytes, where its elements lie multiples of `step` apart. A large
+// power of two gives them few places.
+template <class T> unsigned footprint(const Lines<T>& line, int step)
 {
-    constexpr unsigned ways = 8, way = 4096;
-    const unsigned step = line.stride * sizeof(T), spacing = std::clamp(step & -step, 64u, way);
-    return unsigned(line.n) * spacing <= ways * way;
+    const unsigned bytes = step * sizeof(T);
+    return line.n * std::clamp(bytes & -bytes, 64u, 4096u);
 }
+// Whether it fits. Neighbours share its cache lines, which must last until all of them are done.
+template <class T> bool stays_cached(const Lines<T>& line) { return footprint(line, line.stride) <= 32768; }
 
 // Between rows of a buffer, in bytes: an odd number of cache lines. Rows a power of two apart would share their places
 // in the cache.
@@ -177,7 +178,10 @@ int run_copies(const Lines<const In>& from, const Lines<Out>& to, int count, con
     // As many lines as go together, or two cache lines of neighbours. Others gain nothing from a larger buffer.
     const bool interleaved = from.interleaved() || to.interleaved();
     const uint64_t bytes = std::max(from.bytes(), to.bytes()), pitch = many ? bytes : line_pitch(bytes);
-    const int block = std::min<int>(count, many ? 4096 / pitch : interleaved ? 128 / sizeof(In) : 1);
+    int block = std::min<int>(count, many ? 4096 / pitch : interleaved ? 128 / sizeof(In) : 1);
+    // Results that share few places of the cache push each other out while they are stored, so fewer lines go together.
+    if (many && !interleaved && block > 1)
+        block = std::clamp<int>(65536 / footprint(to, to.stride | to.dist), 1, block);
     const Scratch<char> rows(block * pitch);
     if (!rows) return DFTI_MEMORY_ERROR;
     const Lines<const In> in = {(const In*)+rows, from.n, 1, int(pitch / sizeof(In))};
