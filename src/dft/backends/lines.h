@@ -224,7 +224,7 @@ int run_lines(const Lines<const In>& from, const Lines<Out>& to, int count, Dime
 // One loop over strided data: a dimension with its kernel, or a batch without one. The lengths of the two sides differ
 // in the first dimension of a real transform.
 struct Level {
-    struct Side {
+    struct Extent {
         int length, stride;
     } in, out;
     DimensionKernel kernel;
@@ -244,7 +244,7 @@ public:
 
     void add(const Level& l) { level[levels++] = l; }
     // A batch goes where its distance places it.
-    void add_batch(const Level::Side& in, const Level::Side& out)
+    void add_batch(const Level::Extent& in, const Level::Extent& out)
     {
         int at = levels++;
         for (; at && abs(level[at - 1].out.stride) > abs(out.stride); at--) level[at] = level[at - 1];
@@ -310,7 +310,7 @@ private:
     };
 
     // Transforms along one level for every index of the others up to `top`.
-    template <class From, Level::Side Level::*side> [[gnu::noinline]]
+    template <class From, Level::Extent Level::*side> [[gnu::noinline]]
     int along(int k, int top, bool cached, const From* from, Out* to)
     {
         Loop loops[8];

@@ -86,7 +86,7 @@ public:
 
 template <class T, int domain, int rank> class Tiny {
     // In numbers of its own kind.
-    struct Side {
+    struct Strides {
         int row, plane, distance;
 
         template <class C> Cube<C> array(C* data, int t) const { return {data + t * distance, row, plane}; }
@@ -150,7 +150,7 @@ public:
             });
         } else {
             const bool input = reals_are_input(node, backward);
-            const Side &real_side = input ? in : out, &complex_side = input ? out : in;
+            const Strides &real_side = input ? in : out, &complex_side = input ? out : in;
             const auto [reals, spectra] = real_data<T, backward, out_of_place>(node, from, to);
             return for_each_array(node, [&, reals = reals, spectra = spectra](int t, int end) -> int {
                 if constexpr (!backward) {
