@@ -217,7 +217,7 @@ void copy_configuration(DftNode* d, const DftNode* head, int index)
           &DftNode::placement, &DftNode::workspace, &DftNode::ordering, &DftNode::transpose}) {
         d->*field = head->*field;
     }
-    for (auto field : {&DftNode::destroy_input_flags, &DftNode::inherited_a, &DftNode::inherited_b})
+    for (auto field : {&DftNode::destroy_input_flags, &DftNode::passed_on_a, &DftNode::passed_on_b})
         d->*field = head->*field;
     d->dimension_index = index;
 }

@@ -132,18 +132,18 @@ struct DftNode {
     ThreadServices* thread_services;
 
     char name[10];
-    unsigned inherited_a;
+    unsigned passed_on_a;  // nothing here sets this and passed_on_b, but each dimension gets a copy
     int forward_domain, precision;
     int number_of_transforms;
     int complex_storage, real_storage, conjugate_even_storage;
     int placement, packed_format;
     int in_stride, out_stride;
-    unsigned inherited_b;
+    unsigned passed_on_b;
     int workspace, ordering, transpose;
 
     int dimension_index;
     int length;
-    unsigned older_word;
+    unsigned reserved_b;
     void *column_roots, *work_buffer_b;  // roots of unity, for dimensions whose lines lie side by side
     DftNode* previous_dimension;         // this and the next two in chains without a descriptor only
     unsigned kept_length, kept_product;  // of the spectrum, and of those up to this one
