@@ -265,7 +265,8 @@ private:
         const int all = outer.in.length, fitting = cached_together(top), together = std::max(fitting, 1);
         if (fitting == all || top == first || top == 1) return level_by_level(top, fitting == all, in, out);
 
-        // What lies below goes first, for a few positions at a time as if there were no others.
+        // What lies below goes first, for a few positions at a time. This level's own kernel needs all of them: until
+        // then the level is a batch of those few.
         const Level whole = outer;
         outer.kernel = nullptr;
         int status = 0;
