@@ -114,7 +114,7 @@ template <class T, class Call> void expect_product(const Letters& l, bool splits
             const int k = l.structure == 'g' ? m + 3 : m;
             const Dense<T> stored = scattered<T>(m, k), a = applied(described(stored, l), l);
             const Compressed<T> rows(stored, l.first_index());
-            const int ldb = (by_rows ? n : a.columns) + 1, ldc = (by_rows ? n : a.rows) + 2;
+            const int ldb = (by_rows ? n : a.columns) + 1, ldc = (by_rows ? n : a.rows) + rand() % 3;
             const auto b = small_integers<T>(ldb * (by_rows ? a.columns : n));
             const T alpha = small_integer<T>(), none = T(0);
             const auto places = [&](int ld) { return by_rows ? Places<T>{ld, 1} : Places<T>{1, ld}; };

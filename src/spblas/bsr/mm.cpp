@@ -1,6 +1,7 @@
 // Products of matrices in block sparse rows with dense matrices. Zero-based matrices have blocks by rows and go with
 // dense matrices by rows, one-based ones have both by columns.
 #include "spblas/bsr/product.h"
+#include <algorithm>
 
 namespace zqr::spblas {
 namespace {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "common/simd.h"
-#include <algorithm>
 #include <concepts>
+#include <cstring>
 
 namespace zqr {
 
@@ -176,14 +176,39 @@ ZQR_INLINE void over_columns(int first, int last, const T* b, int ldb, T* c, int
     }
 }
 
+// Clears a line of a dense matrix. Of a plain loop the compiler makes a call, which takes longer where lines are short.
+template <class T> ZQR_INLINE void clear_line(T* line, int length)
+{
+    if (length > 384 / int(sizeof(T))) std::memset((void*)line, 0, length * sizeof(T));
+    else sweep<T>(length, 0, [=, zero = keep(Pack<T>{})](auto at) { at.store(line, zero); });
+}
+
+// Lines without gaps between them are one long line.
+ZQR_INLINE void join_lines(int& lines, int& length, int ld)
+{
+    if (ld == length && lines > 1) length *= lines, lines = 1;
+}
+
+template <class T> void clear_lines(int lines, int length, T* c, int ld)
+{
+    join_lines(lines, length, ld);
+    if (length > 3) {
+        for (int i = 0; i < lines; i++) clear_line(c + i * ld, length);
+    } else {
+        for (int i = 0; i < lines; i++)
+            for (int j = 0; j < 3; j++)  // unrolls: there is nothing to begin for each line
+                if (j < length) c[i * ld + j] = T(0);
+    }
+}
+
 // c *= beta in `lines` lines of `length` numbers; a zero beta clears them, whatever they hold.
 template <class T> __attribute__((noinline)) void scale(T factor, T* c, int ld, int lines, int length)
 {
+    if (factor == 0) return clear_lines(lines, length, c, ld);
+    join_lines(lines, length, ld);
     const Pack<T> beta = all(factor);
-    for (int i = 0; i < lines; i++, c += ld) {
-        if (factor == 0) std::fill_n(c, length < 0 ? 0 : length, T(0));
-        else sweep<T>(length, 0, [&](auto at) ZQR_LAMBDA { at.store(c, at.load(c) * beta); });
-    }
+    for (int i = 0; i < lines; i++, c += ld)
+        sweep<T>(length, 0, [&](auto at) ZQR_LAMBDA { at.store(c, at.load(c) * beta); });
 }
 
 // c += alpha b likewise: a diagonal of ones

@@ -6,6 +6,7 @@
 //     job[4]  how many entries the result has room for
 //     job[5]  what to fill
 #include "common/memory.h"
+#include "spblas/common/columns.h"
 #include "spblas/convert/lines.h"
 
 namespace zqr::spblas {

@@ -2,32 +2,12 @@
 #pragma once
 
 #include "common/memory.h"
-#include "common/simd.h"
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 namespace zqr::spblas {
 
 constexpr unsigned small = 1024;  // bytes of work memory: to allocate them would take longer than small matrices do
-
-// Clears a line of a dense matrix. Of a plain loop the compiler makes a call, which takes longer where lines are short.
-template <class T> ZQR_INLINE void clear_line(T* line, int length)
-{
-    if (length > 128 / int(sizeof(T))) std::memset((void*)line, 0, length * sizeof(T));
-    else sweep<T>(length, 0, [=, zero = keep(Pack<T>{})](auto at) { at.store(line, zero); });
-}
-
-template <class T> void clear_lines(int lines, int length, T* c, int ld)
-{
-    if (ld == length) length *= lines, lines = 1;
-    if (length < 4) {  // one number of each line after the other: nothing to begin for each line
-        for (int j = 0; j < length; j++)
-            for (int i = 0; i < lines; i++) c[i * ld + j] = T(0);
-        return;
-    }
-    for (int i = 0; i < lines; i++) clear_line(c + i * ld, length);
-}
 
 // each(f) calls f(line, ...) for all entries, always in the same order. Afterwards start[i] counts those before line i.
 template <class Each> void count_lines(int lines, int* start, Each each)

@@ -1,5 +1,5 @@
 // Products of sparse matrices with a dense result, stored by columns.
-#include "spblas/convert/lines.h"
+#include "spblas/common/columns.h"
 #include "spblas/spsp/term.h"
 #include <algorithm>
 

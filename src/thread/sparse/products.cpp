@@ -3,7 +3,8 @@
 #include "sparse/arrange.h"
 #include "sparse/products/product.h"
 #include "sparse/services.h"
-#include "spblas/convert/lines.h"
+#include "spblas/common/columns.h"
+#include <algorithm>
 
 namespace zqr::sparse {
 namespace {
