@@ -53,15 +53,16 @@ template <class T> void transpose_real_block(int size, const T* from, T* to) { t
 
 // ---- Row i of C = A B, from the entries or blocks in that row of A
 
+// Clears the first `to_clear` numbers of the row, then adds to it.
 template <class T>
-int multiply_row(int, int nnz, int i, int base, const int* columns, const T* values, int n, int base_b,
+int multiply_row(int, int nnz, int i, int base, const int* columns, const T* values, int to_clear, int base_b,
                  const T* values_b, const int* starts_b, const int* ends_b, const int* columns_b, T* c, int layout,
                  int ldc)
 {
     const Rows<T> b = {base_b, values_b, columns_b, starts_b, ends_b};
     const int step = layout == SPARSE_COLUMN_MAJOR ? ldc : 1;
     T* const row = c + i * (layout == SPARSE_COLUMN_MAJOR ? 1 : ldc);
-    for (int j = 0; j < n; j++) row[j * step] = T(0);
+    for (int j = 0; j < to_clear; j++) row[j * step] = T(0);
     for (int p = 0; p < nnz; p++) {
         const int k = columns[p] - base;
         const auto factor = spblas::factor_of(values + p);

@@ -50,8 +50,8 @@ extern "C" {
     void zqr_sparse_##l##_csr__g_n_syrk_2s_notr_row_i4_r7v(int* marker, int* list, T* work, int* skip, int first,      \
                                                            int end, Rows<T> a, Rows<T> b, Rows<T> r, Result<T> c);     \
     int zqr_sparse_##l##_csr_ng_n_spmmd_ker_i4_r7v(                                                                    \
-        int, int nnz, int row, int base, const int* columns, const T* values, int n, int base_b, const T* values_b,    \
-        const int* starts_b, const int* ends_b, const int* columns_b, T* c, int layout, int ldc);                      \
+        int, int nnz, int row, int base, const int* columns, const T* values, int to_clear, int base_b,                \
+        const T* values_b, const int* starts_b, const int* ends_b, const int* columns_b, T* c, int layout, int ldc);   \
     int zqr_sparse_##l##_bsr_ng_n_spmmd_row_major_ker_i4_r7v(                                                          \
         int, int blocks, int row, int base, int block_size, int layout, const int* columns, const T* values,           \
         int block_columns, int base_b, int layout_b, const T* values_b, const int* starts_b, const int* ends_b,        \

@@ -46,9 +46,14 @@ void solve_rows(int begin, int end, int m, int first_index, const Csr<T>& matrix
             add_product(sum, y, at, a.columns, conjugate(factors<Columns>(at, a.values), l.conjugates()));
         };
         Row sum = {};
-        int p = from;
-        if constexpr (lower && transposed) for (p = to - 1; p >= from && a.columns[p] > index;) p--;
-        else for (; p < to && a.columns[p] < index; p++) if constexpr (lower) term(At<T, false>{p}, sum);
+        int p;  // where the diagonal is, or would be
+        if constexpr (lower && transposed) {
+            for (p = to - 1; p >= from && a.columns[p] > index;) p--;
+        } else {
+            for (p = from; p < to && a.columns[p] < index; p++) {
+                if constexpr (lower) term(At<T, false>{p}, sum);
+            }
+        }
         const bool found = p >= from && p < to, skipped = found && (!unit || a.columns[p] == index);
         const T stored = unit ? T(1) : found ? a.values[p] : T(0), divisor = l.conjugates() ? conj(stored) : stored;
 

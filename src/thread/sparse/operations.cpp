@@ -332,7 +332,7 @@ template <class T> __attribute__((noinline, cold)) void divide(T& x, T divisor) 
 // only looked at to see that they do; others are walked to their end.
 template <bool lower, class T>
 __attribute__((noinline))  // beside each other in one function, either of the two may take half as long again
-void solve_rows(const Operand<T>& a, T alpha, const T* b, T* x)
+void solve_stored_rows(const Operand<T>& a, T alpha, const T* b, T* x)
 {
     const int *const starts = a.data->start, *const ends = a.data->end, n = a.rows, base = a.base,
               step = lower ? 1 : -1;
@@ -416,8 +416,8 @@ int solve_matrix(int operation, T alpha, const sparse_handle* h, int kind, int f
     if (!a) return SPARSE_NO_MEMORY;
     if (!is_vector) solve_in_place(a, alpha, layout, b, columns, ldb, x, ldx);
     else if (!a.is_applied()) solve_in_place(a, alpha, b, x);
-    else if (a.lower) solve_rows<true>(a, alpha, b, x);
-    else solve_rows<false>(a, alpha, b, x);
+    else if (a.lower) solve_stored_rows<true>(a, alpha, b, x);
+    else solve_stored_rows<false>(a, alpha, b, x);
     return SPARSE_SUCCESS;
 }
 

@@ -302,7 +302,7 @@ PREPARE(prepare_block_rows, prepare_blocks)
 // ---- Use of all this
 
 // Row after row. What stands next to the diagonal waits for the row before, so it comes last.
-template <bool lower, class T> void solve_rows(int n, const Inner<T>& a, const T* reciprocal, T* x)
+template <bool lower, class T> void solve_prepared_rows(int n, const Inner<T>& a, const T* reciprocal, T* x)
 {
     for (int k = 0; k < n; k++) {
         const int i = lower ? k : n - 1 - k, count = a.starts[i + 1] - a.starts[i], step = lower ? 1 : -1;
@@ -320,14 +320,14 @@ template <class T> void solve_triangle(const sparse_sliced_data<T>& a, int n, bo
     if (lower) {
         const Section<T> outer = {a.lower_col, a.lower_val, a.lower_ptr};
         const Inner<T> inner = {a.lower_inner_ptr, a.lower_inner_col, a.lower_inner_val};
-        if (!a.lower_ptr) return solve_rows<true>(n, inner, reciprocal, x);
+        if (!a.lower_ptr) return solve_prepared_rows<true>(n, inner, reciprocal, x);
         unit ? forward_unit(height, slices, rest, outer, a.lower_applied, 0, inner, x, x, x)
              : forward(height, slices, rest, outer, a.lower_applied, 0, inner, x, x, x, reciprocal);
         return;
     }
     const Section<T> outer = {a.upper_solve_col, a.upper_solve_val, a.upper_solve_ptr};
     Inner<T> inner = {a.upper_inner_ptr, a.upper_inner_col, a.upper_inner_val};
-    if (!a.upper_solve_ptr) return solve_rows<false>(n, inner, reciprocal, x);
+    if (!a.upper_solve_ptr) return solve_prepared_rows<false>(n, inner, reciprocal, x);
     inner.starts += last;
     unit ? backward_unit(height, slices, rest, outer, 0, inner, x + last, x, x + last)
          : backward(height, slices, rest, outer, 0, inner, x + last, x, x + last, reciprocal + last);

@@ -158,13 +158,14 @@ int triple(int operation, int rows, int columns, Rows<T> a, int upper, const spa
 template <class T, auto row>
 int multiply_densely(int rows, Rows<T> a, int b_columns, Rows<T> b, T* c, int layout, int ldc)
 {
-    // Line by line of memory. The kernel would clear row by row: it is told that there are no columns.
+    // C is cleared here, line by line of memory: the kernel would do it row by row.
     const bool by_rows = layout == SPARSE_ROW_MAJOR;
     spblas::clear_lines(by_rows ? rows : b_columns, by_rows ? b_columns : rows, c, ldc);
+    constexpr int to_clear = 0;
     for (int i = 0; i < rows; i++) {
         const int first = a.start(i);
-        row(0, a.end(i) - first, i, a.base, a.columns + first, a.values + first, 0, b.base, b.values, b.starts, b.ends,
-            b.columns, c, layout, ldc);
+        row(0, a.end(i) - first, i, a.base, a.columns + first, a.values + first, to_clear, b.base, b.values, b.starts,
+            b.ends, b.columns, c, layout, ldc);
     }
     return SPARSE_SUCCESS;
 }
