@@ -22,17 +22,24 @@ constexpr int power_of_least_prime(int n)
 }
 constexpr int power(int base, int exponent, int modulus)
 {
-    int r = 1;
-    for (int i = 0; i < exponent; i++) r = r * base % modulus;
-    return r;
+    int64_t result = 1, square = base;
+    for (; exponent; exponent /= 2, square = square * square % modulus)
+        if (exponent % 2) result = result * square % modulus;
+    return result;
+}
+// Whether the powers of g are all numbers from 1 to p - 1, modulo the prime p. If not, 1 comes back earlier: after a
+// divisor of p - 1, and so after (p - 1) / q for one of its prime factors q.
+constexpr bool is_primitive_root(int g, int p)
+{
+    for (int rest = p - 1; rest > 1; rest /= power_of_least_prime(rest))
+        if (power(g, (p - 1) / least_prime(rest), p) == 1) return false;
+    return true;
 }
 constexpr int primitive_root(int p)
 {
-    for (int g = 2;; g++) {
-        int order = 1;
-        for (int x = g; x != 1; x = x * g % p) order++;
-        if (order == p - 1) return g;
-    }
+    int g = 2;
+    while (!is_primitive_root(g, p)) g++;
+    return g;
 }
 
 // exp(2 pi i k / n) from an angle in the first octant, rounded to double before its sine and cosine are taken.
