@@ -163,6 +163,28 @@ TYPED_TEST(Dft, RealOfAnyLength)
     }
 }
 
+// Rounding errors that all numbers share would add up. The spectrum of a pulse is flat.
+TYPED_TEST(Dft, SumsOfManyReals)
+{
+    using A = typename TestFixture::A;
+    using T = TypeParam;
+    for (const int n : {65521, 100003}) {
+        vector<T> x(n), y(n), flat(n);
+        double sum = 0;
+        for (T& sample : x) sum += sample = int(this->random() % 65536) / 32768. - 1;
+        for (int k = 0; k < n; k++) flat[k] = k == 0 || k % 2;
+        vector<Complex> pulse(n);
+        pulse[0] = n;
+        zqr_dft_spec* spec;
+        ASSERT_EQ(A::real_init(&spec, n, 8, 0), 0);
+        ASSERT_EQ(A::to_perm(x.data(), y.data(), spec, nullptr), 0);
+        EXPECT_NEAR(y[0], sum, (this->d ? 1e-15 : 5e-7) * std::sqrt(n)) << n;
+        ASSERT_EQ(A::from_perm(flat.data(), y.data(), spec, nullptr), 0);
+        this->expect(pulse, [&](int k) { return y[k]; }, "pulse");
+        EXPECT_EQ(A::real_free(spec), 0);
+    }
+}
+
 // Memory of the size asked for and no more, as badly aligned as it may be. Nothing is written behind it.
 class Given {
     static constexpr char untouched = 7;

@@ -114,19 +114,31 @@ int build_real_rader(DftPlan<T>& plan, int p, int length, const Cx<T>* base, Pla
 
 namespace {
 
-// Gives the sum of all numbers as well.
-template <class T> int convolve(const DftPlan<T>& plan, int n, T* x, T& sum)
+template <class T> int convolve(const DftPlan<T>& plan, int n, T* x)
 {
     const int length = plan.convolution_length;
     void* const work = aligned(x + length);
     std::fill(x + n, x + length, T(0));
     if (const int status = transform_reals<T, forward>(*plan.inner, x, x, work)) return status;
-    sum = x[0];
     const auto z = (Cx<T>*)x;
     const Cx<T>* const filter = plan.filter;
     z[0] = {z[0].re * filter[0].re, z[0].im * filter[0].im};  // the first and the middle one, both real
     sweep<Cx<T>>(length / 2 - 1, 0, [&](auto at) { at.store(z + 1, at.load(z + 1) * at.load(filter + 1)); });
     return transform_reals<T, inverse>(*plan.inner, x, x, work);
+}
+
+// The sum of all numbers but the first: of reals, or of a spectrum whose half is given. In both, they come in pairs.
+template <class T, int sign> ZQR_INLINE Wider<T> sum_but_first(const Cx<T>* pairs, int count)
+{
+    constexpr int together = 128;  // longer sums would lose digits
+    Wider<T> sum = 0;
+    for (int i = 0; i < count; i += together) {
+        Pack<Cx<T>> part = {};
+        sweep<Cx<T>>(std::min(together, count - i), 0, [&](auto at) { part += at.load(pairs + i); }, part);
+        const auto [re, im] = part.first();
+        sum += Wider<T>(re) + (sign == forward ? im : re);
+    }
+    return sum;
 }
 
 } // namespace
@@ -137,34 +149,29 @@ template <class T, int sign> int real_rader(const DftPlan<T>& plan, const T* src
     const int p = plan.length, n = p - 1, h = n / 2;
     const int* const power = plan.starts;
     const T first = src[0];
-    T sum;
-    if (sign == forward) {
-        for (int q = 0; q < n; q++) x[q] = src[power[q]];
-        // The mean goes by itself: the rounding of its product with the filter would shift all results alike.
-        Pack<T> total = {};
-        sweep<T>(n, 0, [&](auto at) { total += at.load(x); }, total);
-        const T mean = total.first() / n;
-        for (int q = 0; q < n; q++) x[q] -= mean;
-        if (const int status = convolve(plan, n, x, sum)) return status;
-        sum += n * mean;
-        for (int s = 0; s < h; s++) {
-            const int at = power[n - s], k = std::min(at, p - at);
-            const T im = (x[s + h] - x[s]) / 2;
-            dst[2 * k - 1] = first - mean + (x[s + h] + x[s]) / 2;
-            dst[2 * k] = k == at ? im : -im;
-        }
-    }
-    else {
+    const Wider<T> sum = sum_but_first<T, sign>((const Cx<T>*)(src + 1), h);
+    // The mean goes by itself: the rounding of its product with the filter would shift all results alike.
+    const T mean = sum / n, rest = first - mean;
+    if (sign == forward)
+        for (int q = 0; q < n; q++) x[q] = src[power[q]] - mean;
+    else
         for (int q = 0; q < h; q++) {
             const int at = power[q], k = std::min(at, p - at);
-            const T re = src[2 * k - 1], im = k == at ? src[2 * k] : -src[2 * k];
+            const T re = src[2 * k - 1] - mean, im = k == at ? src[2 * k] : -src[2 * k];
             x[q] = re - im;
             x[q + h] = re + im;
         }
-        if (const int status = convolve(plan, n, x, sum)) return status;
-        for (int s = 0; s < n; s++) dst[power[n - s]] = first + x[s];
-    }
+    if (const int status = convolve(plan, n, x)) return status;
     dst[0] = first + sum;
+    if (sign == forward)
+        for (int s = 0; s < h; s++) {
+            const int at = power[n - s], k = std::min(at, p - at);
+            const T im = (x[s + h] - x[s]) / 2;
+            dst[2 * k - 1] = rest + (x[s + h] + x[s]) / 2;
+            dst[2 * k] = k == at ? im : -im;
+        }
+    else
+        for (int s = 0; s < n; s++) dst[power[n - s]] = rest + x[s];
     return primitive_ok;
 }
 
