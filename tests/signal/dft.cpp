@@ -240,10 +240,11 @@ TEST(DftPlan, Sizes)
             << p.length << ": " << spec << " " << init << " " << buffer;
     }
     // Too long for a convolution, but with small enough factors.
-    const int n = 2 * 89 * 89 * 79 * 31;
-    int spec, init, buffer;
-    EXPECT_EQ(zqr_dft_r7v_rvosDFTGetSize_C_64fc(n, 8, 0, &spec, &init, &buffer), 0);
-    EXPECT_LT(buffer, 17 * n);
+    for (const int n : {2 * 89 * 89 * 79 * 31, 2 * 67 * 67 * 67 * 67}) {
+        int spec, init, buffer;
+        EXPECT_EQ(zqr_dft_r7v_rvosDFTGetSize_C_64fc(n, 8, 0, &spec, &init, &buffer), 0) << n;
+        EXPECT_LT(buffer, 17 * n) << n;
+    }
 }
 
 // Under their exported names the mixed-radix drivers also take plans that have a faster method.

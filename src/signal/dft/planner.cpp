@@ -138,7 +138,7 @@ template <class T> Choice choose(DftPlan<T>& plan, DftKind kind, int n, bool for
     if (rest == n) return is_good_prime || (is_prime && plan.is_odd_real) ? Choice{Method::rader, first} : keep;
     // One longer convolution of all numbers may take less time than one for each line.
     if (rest > 1 && !is_good_prime && 1.1 * (n / rest) * convolution_time(rest) > convolution_time(n))
-        return {Method::bluestein, first};
+        return n < DftLimits<T>::convolved ? Choice{Method::bluestein, first} : keep;
     return {Method::two_stages, first, second_factor<T>(n, plan.is_odd_real)};
 }
 
