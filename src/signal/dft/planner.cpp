@@ -103,7 +103,9 @@ template <class T> int second_factor(int n, bool of_reals)
         while (n % f) f--;
         return f;
     };
-    const int f = divisor(longest_codelet), line = n / f, joining = divisor(longest_joining);
+    // Numbers whole pages apart share few places of the cache: columns of eight still fit.
+    const bool pages_apart = n % (longest_codelet * 4096 / sizeof(Cx<T>)) == 0;
+    const int f = divisor(pages_apart ? 8 : longest_codelet), line = n / f, joining = divisor(longest_joining);
     // Further stages take longer than turning the spectra.
     const bool ends = line <= longest_codelet || largest_prime(line) == line;
     return of_reals || ends || joining == 1 || !joins_at_once<T>(joining, n) ? f : joining;
