@@ -24,8 +24,8 @@ template <class T> bool set_scale(DftPlan<T>& plan, int flag)
     return true;
 }
 
-// Splits n into fours, at most one other even factor, then odd primes. 2 and 3 alone make a 6.
-// False for lengths with a large prime factor, and for primes.
+// Splits n into the factors of the plan's levels: fours, at most one other even factor, then odd primes. 2 and 3 alone
+// make a 6. False for lengths with a large prime factor, and for primes.
 template <class T> bool factorise(DftPlan<T>& plan, int n)
 {
     constexpr int wide = sizeof(T) == 8 ? 2 : 4;
@@ -89,7 +89,8 @@ bool convolves_well(int n)
     return p <= 43 || p == 61;
 }
 
-double convolution_time(int n)  // in no unit
+// In no unit. Powers of two and products of two codelets take a fifth less than other lengths.
+double convolution_time(int n)
 {
     const int length = convolution_length(n, false);
     const bool is_fast = power_of_two(length) || column_factor(length);
@@ -113,49 +114,49 @@ template <class T> int second_factor(int n, bool of_reals)
 
 struct Choice {
     Method method;
-    Method first;    // what it would be without codelets. Callers may know how much memory that takes
+    Method plain;    // what it would be without codelets. Callers may know how much memory that takes
     int factor = 0;  // of the second of two stages
 };
 
-template <class T> Choice choose(DftPlan<T>& plan, DftKind kind, int n, bool for_caller)
+template <class T> Choice choose(const DftPlan<T>& plan, DftKind kind, int n, bool has_passes, bool for_caller)
 {
-    const bool has_passes = factorise(plan, n), has_butterflies = beside_butterflies(n) == 1;
-    const Method first = has_passes ? plan.is_out_of_order ? Method::out_of_order : Method::mixed_radix
+    const bool has_butterflies = beside_butterflies(n) == 1;
+    const Method plain = has_passes ? plan.is_out_of_order ? Method::out_of_order : Method::mixed_radix
                        : n <= DftLimits<T>::direct ? Method::direct : Method::bluestein;
-    const Choice keep = {first, first};
+    const Choice keep = {plain, plain};
     const bool own_passes = kind == DftKind::split || plan.is_odd_real;
     if (plan.is_out_of_order || (own_passes && has_butterflies)) return keep;
 
     // An odd line of floats fills half a register. Passes do not mind, and are faster from 49 numbers on.
     const auto pays = [&](int line) { return sizeof(T) == 8 || line % 2 == 0 || !has_butterflies; };
-    if (n <= longest_codelet && (plan.is_odd_real ? !has_passes : n < 49 || pays(n))) return {Method::codelet, first};
+    if (n <= longest_codelet && (plan.is_odd_real ? !has_passes : n < 49 || pays(n))) return {Method::codelet, plain};
     if (plan.is_odd_real && for_caller) return keep;
-    if (const int f = column_factor(n); f && pays(n / f)) return {Method::two_stages, first, f};
+    if (const int f = column_factor(n); f && pays(n / f)) return {Method::two_stages, plain, f};
     if (has_butterflies || for_caller) return keep;
 
     int rest = n;  // without the factors that have codelets
     for (int p = 2; p <= longest_codelet; p++)
         while (rest % p == 0) rest /= p;
     const bool is_prime = has_primitive_root(rest), is_good_prime = is_prime && convolves_well(rest - 1);
-    if (rest == n) return is_good_prime || (is_prime && plan.is_odd_real) ? Choice{Method::rader, first} : keep;
-    // One longer convolution of all numbers may take less time than one for each line.
+    if (rest == n) return is_good_prime || (is_prime && plan.is_odd_real) ? Choice{Method::rader, plain} : keep;
+    // One longer convolution of all numbers may take less time than one for each line: columns add a tenth to those.
     if (rest > 1 && !is_good_prime && 1.1 * (n / rest) * convolution_time(rest) > convolution_time(n))
-        return n < DftLimits<T>::convolved ? Choice{Method::bluestein, first} : keep;
-    return {Method::two_stages, first, second_factor<T>(n, plan.is_odd_real)};
+        return n < DftLimits<T>::convolved ? Choice{Method::bluestein, plain} : keep;
+    return {Method::two_stages, plain, second_factor<T>(n, plan.is_odd_real)};
 }
 
 template <class T>
 int build_method(DftPlan<T>& plan, Choice choice, int n, Cx<T>*& base, int order, PlanMemory& tables,
     PlanMemory& scratch)
 {
-    const auto [method, first, f] = choice;
+    const auto [method, plain, f] = choice;
     plan.method = method;
     switch (method) {
     case Method::codelet: {
         // It needs no memory, but keeps the sizes of the method whose place it takes: callers may know them.
         auto unread = PlanMemory::counted(), unread_scratch = PlanMemory::counted();
         Cx<T>* no_roots = nullptr;
-        const int status = build_method(plan, {first, first}, n, no_roots, order, unread, unread_scratch);
+        const int status = build_method(plan, {plain, plain}, n, no_roots, order, unread, unread_scratch);
         tables.skip(unread);
         scratch.skip(unread_scratch);
         plan.method = method;
@@ -211,7 +212,8 @@ int build_plan(DftPlan<T>& plan, DftKind kind, int len, int flag, int hint, Plan
     const int n = halved ? len / 2 : len;
     plan.is_out_of_order = kind == DftKind::out_of_order && len >= Limits::out_of_order;
     plan.is_odd_real = kind == DftKind::real && !halved;
-    const Choice choice = choose(plan, kind, n, tables.is_callers());
+    const bool has_passes = factorise(plan, n);
+    const Choice choice = choose(plan, kind, n, has_passes, tables.is_callers());
 
     Cx<T>* base;
     if (!scratch.take(base, len * int64_t(sizeof *base))) return no_memory;
