@@ -310,12 +310,12 @@ TYPED_TEST(FftKernels, RowsAndColumns)
     ASSERT_EQ(Tables<T>::create(&spec, order, 8, 0), 0);
     const auto& plan = *(const FftSpec<T>*)spec;
     Aligned<Z> y(n), buffer(length);
-    Tables<T>::reverse(x.data(), y.x, n, plan.tabBitRev);
-    for (int i = 0; i < rows; i++) K::reversed(y.x + i * length, length, plan.tabTwdR4, buffer.x, 0);
+    Tables<T>::reverse(x.data(), y.x, n, plan.reversal);
+    for (int i = 0; i < rows; i++) K::reversed(y.x + i * length, length, plan.twiddles, buffer.x, 0);
     vector<T> re(n), im(n);  // the same numbers in two arrays
     for (int i = 0; i < n; i++) re[i] = this->in_blocks(y.x, i).re, im[i] = this->in_blocks(y.x, i).im;
     for (const bool split : {false, true}) {
-        const Z* twiddles = plan.tabTwdStep[0];
+        const Z* twiddles = plan.column_twiddles[0];
         for (int column = 0; column < length; column += width) {
             if (split) Tables<T>::gather_parts(re.data() + column, im.data() + column, buffer.x, length, rows, width);
             else Tables<T>::gather(y.x + column, buffer.x, length, rows, width);

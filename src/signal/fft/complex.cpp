@@ -6,7 +6,7 @@ namespace zqr::signal {
 template <int sign, class T> int fft(const Cx<T>* x, Cx<T>* y, const FftSpec<T>* plan, void* buffer)
 {
     if (const int status = check(plan, spec_id<T>(FftKind::interleaved), x, y)) return status;
-    const WorkBuffer<T> work(buffer, plan->workBufSize);
+    const WorkBuffer<T> work(buffer, plan->work_size);
     if (work.missing) return no_memory;
     transform_complex<T, sign>(*plan, x, y, plan->order, work.start);
     return primitive_ok;
@@ -18,17 +18,17 @@ int fft(const T* re, const T* im, T* y_re, T* y_im, const FftSpec<T>* plan, void
     const int n = 1 << plan->order;
     const bool scaled = is_scaled(*plan, sign);
     if (plan->order <= FftLimits<T>::small) {
-        if (scaled) dft_kernel<ScaledSplitKernel<T>>(sign, n)(re, im, y_re, y_im, plan->normFactor);
+        if (scaled) dft_kernel<ScaledSplitKernel<T>>(sign, n)(re, im, y_re, y_im, plan->factor);
         else dft_kernel<SplitKernel<T>>(sign, n)(re, im, y_re, y_im);
         return primitive_ok;
     }
-    const WorkBuffer<T> work(buffer, plan->workBufSize);
+    const WorkBuffer<T> work(buffer, plan->work_size);
     if (work.missing) return no_memory;
     if (plan->order <= FftLimits<T>::passes) {
-        transform_natural<T, sign>(re, im, y_re, y_im, n, plan->tabTwdR4, plan->tabBitRev, work.start);
+        transform_natural<T, sign>(re, im, y_re, y_im, n, plan->twiddles, plan->reversal, work.start);
         if (scaled) {
-            scale(y_re, n, plan->normFactor);
-            scale(y_im, n, plan->normFactor);
+            scale(y_re, n, plan->factor);
+            scale(y_im, n, plan->factor);
         }
     } else transform_large<T, sign>(*plan, re, im, y_re, y_im, plan->order, work.start);
     return primitive_ok;

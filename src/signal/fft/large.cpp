@@ -11,9 +11,9 @@ namespace {
 template <class T, class E> void reverse_all(const FftSpec<T>& plan, const E* x, E* y, int order, Cx<T>* buffer)
 {
     constexpr int element = sizeof(E), tile_order = FftLimits<T>::tile;
-    if (order > FftLimits<T>::whole_reversal) reverse_tiles<element, tile_order>(x, y, order, plan.tabBitRev, buffer);
-    else if (x != y) reverse_into<element>(x, y, 1 << order, plan.tabBitRev);
-    else reverse_in_place<element>(y, 1 << order, plan.tabBitRev);
+    if (order > FftLimits<T>::whole_reversal) reverse_tiles<element, tile_order>(x, y, order, plan.reversal, buffer);
+    else if (x != y) reverse_into<element>(x, y, 1 << order, plan.reversal);
+    else reverse_in_place<element>(y, 1 << order, plan.reversal);
 }
 
 // ---- Columns
@@ -84,15 +84,15 @@ void transform_columns(Source x, Sink y, int order, const Cx<T>* twiddles, Cx<T>
 
 template <class T, int sign> void transform_row(Cx<T>* x, int n, const FftSpec<T>& plan, Cx<T>* buffer)
 {
-    transform_reversed<T, sign>(x, n, plan.tabTwdR4, buffer, false);
-    if (is_scaled(plan, sign)) scale(&x->re, 2 * n, plan.normFactor);
+    transform_reversed<T, sign>(x, n, plan.twiddles, buffer, false);
+    if (is_scaled(plan, sign)) scale(&x->re, 2 * n, plan.factor);
 }
 template <class T, int sign> void transform_row(TwoArrays<T> x, int n, const FftSpec<T>& plan, Cx<T>* buffer)
 {
-    transform_reversed<T, sign>(x.re, x.im, n, plan.tabTwdR4, buffer);
+    transform_reversed<T, sign>(x.re, x.im, n, plan.twiddles, buffer);
     if (is_scaled(plan, sign)) {
-        scale(x.re, n, plan.normFactor);
-        scale(x.im, n, plan.normFactor);
+        scale(x.re, n, plan.factor);
+        scale(x.im, n, plan.factor);
     }
 }
 template <class T> Blocked<Cx<T>> blocks(Cx<T>* x) { return {{x}}; }
@@ -107,7 +107,7 @@ void transform_matrix(const FftSpec<T>& plan, Array x, Sink y, int order, Cx<T>*
         if (row_order <= FftLimits<T>::passes) transform_row<T, sign>(x + i, length, plan, buffer);
         else if constexpr (depth == 0) transform_matrix<sign, 1>(plan, x + i, blocks(x + i), row_order, buffer);
     }
-    transform_columns(directed<sign>(blocks(x)), directed<sign>(y), order, plan.tabTwdStep[depth], buffer);
+    transform_columns(directed<sign>(blocks(x)), directed<sign>(y), order, plan.column_twiddles[depth], buffer);
 }
 
 } // namespace

@@ -57,11 +57,11 @@ int place_fft_plan(FftSpec<T>** spec, int order, int flag, int hint, void* memor
     plan->hint = hint;
     plan->order = order;
     if (!is_flag(flag)) return bad_flag;
-    plan->specId = spec_id<T>(kind);
-    plan->scaleFwd = flag == 1 || flag == 4;
-    plan->scaleInv = flag == 2 || flag == 4;
-    if (flag == 4) plan->normFactor = 1 / std::sqrt(double(1 << order));
-    else if (flag != 8) plan->normFactor = 1 / T(1 << order);
+    plan->id = spec_id<T>(kind);
+    plan->scales_forward = flag == 1 || flag == 4;
+    plan->scales_inverse = flag == 2 || flag == 4;
+    if (flag == 4) plan->factor = 1 / std::sqrt(double(1 << order));
+    else if (flag != 8) plan->factor = 1 / T(1 << order);
 
     if (K::needs_tables(order)) {
         if (sine_bytes<T>(order) && !scratch) return null_pointer;
@@ -71,8 +71,8 @@ int place_fft_plan(FftSpec<T>** spec, int order, int flag, int hint, void* memor
         if (K::real) {
             char *const to_real = aligned(end), *const to_pairs = fill_recombination<T, forward>(order, sine, to_real);
             fill_recombination<T, inverse>(order, sine, to_pairs);
-            plan->tabRealRec = (T*)to_real;
-            plan->tabCcsRec = (T*)to_pairs;
+            plan->recombination = (T*)to_real;
+            plan->inverse_recombination = (T*)to_pairs;
         }
     }
     *spec = plan;
@@ -82,8 +82,8 @@ int place_fft_plan(FftSpec<T>** spec, int order, int flag, int hint, void* memor
 template <class T, FftKind kind> int fft_buffer_size(const FftSpec<T>* spec, int* size)
 {
     if (!spec || !size) return null_pointer;
-    if (spec->specId != spec_id<T>(kind)) return wrong_kind;
-    *size = spec->workBufSize > 0 ? spec->workBufSize + 64 : 0;
+    if (spec->id != spec_id<T>(kind)) return wrong_kind;
+    *size = spec->work_size > 0 ? spec->work_size + 64 : 0;
     return primitive_ok;
 }
 
@@ -102,8 +102,8 @@ template <class T, FftKind kind> int create_fft_plan(FftSpec<T>** spec, int orde
         zqr_serv_deallocate(memory);
         return status;
     }
-    plan->specMemory = memory;
-    plan->ownsMemory = 1;
+    plan->memory = memory;
+    plan->owns_memory = 1;
     *spec = plan;
     return primitive_ok;
 }
@@ -111,9 +111,9 @@ template <class T, FftKind kind> int create_fft_plan(FftSpec<T>** spec, int orde
 template <class T, FftKind kind> int release_fft_plan(FftSpec<T>* spec)
 {
     if (!spec) return null_pointer;
-    if (spec->specId != spec_id<T>(kind)) return wrong_kind;
-    spec->specId = 0;
-    if (spec->ownsMemory) zqr_serv_deallocate(spec->specMemory);
+    if (spec->id != spec_id<T>(kind)) return wrong_kind;
+    spec->id = 0;
+    if (spec->owns_memory) zqr_serv_deallocate(spec->memory);
     return primitive_ok;
 }
 

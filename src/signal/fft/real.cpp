@@ -76,19 +76,19 @@ template <int sign, Order order, class T> int fft_real(const T* x, T* y, const F
             restore<order>(x, y, n);
             x = y;
         }
-        if (is_scaled(*plan, sign)) dft_kernel<ScaledRealKernel<T>>(sign, n)(x, y, plan->normFactor);
+        if (is_scaled(*plan, sign)) dft_kernel<ScaledRealKernel<T>>(sign, n)(x, y, plan->factor);
         else dft_kernel<RealKernel<T>>(sign, n)(x, y);
         if (sign == forward) reorder<order>(y, n);
         return primitive_ok;
     }
 
-    const WorkBuffer<T> work(buffer, plan->workBufSize);
+    const WorkBuffer<T> work(buffer, plan->work_size);
     if (work.missing) return no_memory;
     const auto pairs = (Cx<T>*)y;
     if (sign == forward) {
         transform_complex<T, forward>(*plan, (const Cx<T>*)x, pairs, plan->order - 1, work.start);
         pairs[0] = {y[0] + y[1], y[0] - y[1]};
-        recombine_all<forward>(pairs, pairs, m, plan->tabRealRec);
+        recombine_all<forward>(pairs, pairs, m, plan->recombination);
         reorder<order>(y, n);
     } else {
         if (order == Order::pack) {
@@ -96,7 +96,7 @@ template <int sign, Order order, class T> int fft_real(const T* x, T* y, const F
             x = y;
         }
         const T first = x[0], middle = x[order == Order::ccs ? n : 1];
-        recombine_all<inverse>((const Cx<T>*)x, pairs, m, plan->tabCcsRec);
+        recombine_all<inverse>((const Cx<T>*)x, pairs, m, plan->inverse_recombination);
         pairs[0] = {first + middle, first - middle};
         transform_complex<T, inverse>(*plan, pairs, pairs, plan->order - 1, work.start);
     }

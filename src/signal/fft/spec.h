@@ -12,26 +12,26 @@ enum class FftKind { interleaved, split, real };
 // One block of memory holds this record and all tables behind it. Plans for n real numbers have the tables of n / 2
 // complex ones.
 template <class T> struct FftSpec {
-    int specId;
+    int id;
     int order;  // the logarithm of the length
-    int scaleFwd;
-    int scaleInv;
-    T normFactor;
+    int scales_forward;
+    int scales_inverse;
+    T factor;
     int hint;
-    int workBufSize;
-    int ownsMemory;
+    int work_size;
+    int owns_memory;
     int reserved;
-    void* specMemory;
-    int* tabBitRev;
-    Cx<T>* tabTwdR4;
+    void* memory;
+    int* reversal;
+    Cx<T>* twiddles;
     int reserved2[2];
-    T* tabRealRec;
-    T* tabCcsRec;
+    T* recombination;
+    T* inverse_recombination;
     int reserved3[3];
-    Cx<T>* tabTwdStep[3];
+    Cx<T>* column_twiddles[3];
 };
-static_assert(sizeof(FftSpec<double>) == 92 && offsetof(FftSpec<double>, tabBitRev) == 44);
-static_assert(sizeof(FftSpec<float>) == 88 && offsetof(FftSpec<float>, tabTwdStep) == 76);
+static_assert(sizeof(FftSpec<double>) == 92 && offsetof(FftSpec<double>, reversal) == 44);
+static_assert(sizeof(FftSpec<float>) == 88 && offsetof(FftSpec<float>, column_twiddles) == 76);
 
 template <class T> constexpr int spec_id(FftKind kind) { return (sizeof(T) == 8 ? 7 : 4) + int(kind); }
 
@@ -51,7 +51,7 @@ template <class T> struct FftLimits {
 
 template <class T> bool is_scaled(const FftSpec<T>& plan, int sign)
 {
-    return sign == forward ? plan.scaleFwd : plan.scaleInv;
+    return sign == forward ? plan.scales_forward : plan.scales_inverse;
 }
 
 } // namespace zqr::signal

@@ -151,11 +151,11 @@ template <class T> char* fill_all_passes(FftSpec<T>* plan, int order, Sine<T> si
 {
     int split[3], splits = 0;
     for (; order > FftLimits<T>::passes; order -= large_shape<T>(order).rows) split[splits++] = order;
-    plan->tabTwdR4 = (Cx<T>*)memory;
-    memory = fill_passes(order, sine.value, sine.order, plan->tabTwdR4);
+    plan->twiddles = (Cx<T>*)memory;
+    memory = fill_passes(order, sine.value, sine.order, plan->twiddles);
     while (splits--) {
-        plan->tabTwdStep[splits] = (Cx<T>*)memory;
-        memory = fill_columns(split[splits], sine, plan->tabTwdStep[splits]);
+        plan->column_twiddles[splits] = (Cx<T>*)memory;
+        memory = fill_columns(split[splits], sine, plan->column_twiddles[splits]);
     }
     return memory;
 }
@@ -186,10 +186,10 @@ template <class T> FftSizes fft_sizes(int order)
 
 template <class T> char* fill_tables(FftSpec<T>* plan, int order, Sine<T> sine, char* memory)
 {
-    plan->tabBitRev = (int*)memory;
-    plan->workBufSize = fft_sizes<T>(order).work;
-    memory = order <= FftLimits<T>::whole_reversal ? fill_reversal(order, plan->tabBitRev)
-                                                   : fill_tiles(order, FftLimits<T>::tile, plan->tabBitRev);
+    plan->reversal = (int*)memory;
+    plan->work_size = fft_sizes<T>(order).work;
+    memory = order <= FftLimits<T>::whole_reversal ? fill_reversal(order, plan->reversal)
+                                                   : fill_tiles(order, FftLimits<T>::tile, plan->reversal);
     return fill_all_passes(plan, order, sine, memory);
 }
 

@@ -36,11 +36,11 @@ ZQR_INLINE void transform_complex(const FftSpec<T>& plan, const Cx<T>* x, Cx<T>*
     const bool scaled = is_scaled(plan, sign);
     const int n = 1 << order;
     if (order <= FftLimits<T>::small) {
-        if (scaled) dft_kernel<ScaledComplexKernel<T>>(sign, n)(x, y, plan.normFactor);
+        if (scaled) dft_kernel<ScaledComplexKernel<T>>(sign, n)(x, y, plan.factor);
         else dft_kernel<ComplexKernel<T>>(sign, n)(x, y);
     } else if (order <= FftLimits<T>::passes) {
-        transform_natural<T, sign>(x, y, n, plan.tabTwdR4, plan.tabBitRev, work);
-        if (scaled) scale(&y->re, 2 * n, plan.normFactor);
+        transform_natural<T, sign>(x, y, n, plan.twiddles, plan.reversal, work);
+        if (scaled) scale(&y->re, 2 * n, plan.factor);
     } else transform_large<T, sign>(plan, x, y, order, work);
 }
 
