@@ -1,6 +1,7 @@
 // Transforms of 1 to 16 or 32 complex numbers in columns, for planes whose real and imaginary parts lie in two arrays:
 // as many columns as a register has numbers go side by side, and nothing in it is moved. The order of the sums, which
 // results show in the last bits, is fixed: a term takes the negative ones behind it, then neighbours are added.
+// No transform goes through them today, only their test does.
 #pragma once
 
 #include "signal/gen/arrays.h"
