@@ -1,3 +1,4 @@
+#include "signal/dft/plan.h"
 #include "tests/memory.h"
 #include "spectra.h"
 #include <zqr/signal.h>
@@ -500,6 +501,41 @@ TYPED_TEST(Dft, RealPasses)
                 this->expect({x.begin(), x.end()}, [&](int k) { return y[k] / n; }, "parted");
             for (T* table : {base, inner_table, outer_table}) zqr_serv_deallocate(table);
         }
+}
+
+// Callers may name the factors in a record of their own, have it completed, and run the passes. It names no method.
+extern "C" int zqr_dft_r7v_ownsInitAllocDftPrimeFact_64f(void* plan, int n, const double* base, int order);
+class CallersPlan : public Dft<double> {};
+TEST_F(CallersPlan, RunsThroughThePasses)
+{
+    constexpr int n = 3 * 5 * 7;
+    alignas(64) char work[4096];
+    double* const base = Passes<double>::roots(n);
+    const auto x = complex_numbers(n);
+    vector<Complex> y(n);
+    vector<double> reals = numbers(n), half(n);
+    for (const bool real : {false, true}) {
+        zqr::signal::DftPlan<double> plan{};
+        plan.is_odd_real = real;
+        plan.is_factored = 1;
+        plan.last_level = 1;
+        for (int k = 0; k < 3; k++) plan.levels[k].factor = 3 + 2 * k;
+        ASSERT_EQ(zqr_dft_r7v_ownsInitAllocDftPrimeFact_64f(&plan, n, base, n), 0);
+        const auto spec = (const zqr_dft_spec*)&plan;
+        if (real) {
+            zqr_dft_r7v_ownsrDftFwd_PrimeFact_64f(spec, reals.data(), half.data(), work);
+            vector<Complex> want = naive({reals.begin(), reals.end()});
+            want.resize(n / 2 + 1);
+            expect(want, [&](int k) { return k ? Complex(half[2 * k - 1], half[2 * k]) : half[0]; }, "reals");
+        }
+        else {
+            zqr_dft_r7v_ownscDftFwd_PrimeFact_64fc(spec, x.data(), y.data(), work);
+            expect(naive(x), [&](int k) { return y[k]; }, "complex numbers");
+        }
+        for (void* table : {(void*)plan.starts, (void*)plan.levels[0].twiddles, (void*)plan.levels[1].twiddles})
+            zqr_serv_deallocate(table);
+    }
+    zqr_serv_deallocate(base);
 }
 
 // x[0] comes first, then one pair after the other.

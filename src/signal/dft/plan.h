@@ -95,7 +95,7 @@ template <class T> struct DftLimits {
 };
 
 // Callers outside know the drivers of the passes by name, for all lengths with small factors: also for those that have
-// a faster method now.
+// a faster method now. Plans that they put together themselves name no method: those have passes.
 template <class T> bool has_replaced_passes(const DftPlan<T>& plan)
 {
     return plan.method == Method::codelet || plan.method == Method::two_stages ||
