@@ -198,25 +198,32 @@ int convolve_fastest(Operation operation, const Grid<const E>& x, const Grid<con
     const bool turn = operation == correlation;
     Grid<const E> from = turn ? x.reversed() : x, with = y;
     int start[max_rank] = {}, decimation[max_rank] = {1, 1};
-    double products = z.count(), elements = 1;
+    double products = z.count();
     for (int d = 0; d < z.rank; d++) {
         decimation[d] = window.decimation[d];
         const int64_t first = int64_t(window.start[d]) + (turn ? x.shape[d] - 1 : 0);
         const int64_t end = first + (z.shape[d] - int64_t(1)) * decimation[d] + 1;
         start[d] = first - from.crop(d, first - y.shape[d] + 1, end) - with.crop(d, first - x.shape[d] + 1, end);
         products *= std::min(from.shape[d], with.shape[d]);
-        elements *= cyclic_length(from.shape[d], with.shape[d], start[d], z.shape[d], decimation[d]);
     }
 
     // Few taps are faster one by one: that takes a time for each product.
     if (z.rank == 1) {
-        // The signal layer takes long lines in pieces. It always computes whole ones, and does well with few taps too.
-        const double nx = from.shape[0], ny = with.shape[0];
-        const bool whole = !is_complex<N> && z.shape[0] == nx + ny - 1;
-        if (whole || products > 50 * (nx + ny + 3 * std::min(nx, ny)))
+        const double taps = std::min(from.shape[0], with.shape[0]), length = std::max(from.shape[0], with.shape[0]);
+        // Times, counted in products. One by one these begin later than the signal layer, by 600 if they are real, and
+        // floats in double arithmetic are converted for each.
+        const double directly = products * (std::is_same_v<E, N> ? 1 : 1.5) + (is_complex<N> ? 0 : 600);
+        // The signal layer computes whole lines, and copying what is wanted takes as long as one more tap. It makes
+        // four real products of a complex one, in the same time. From 64 taps on, spectra take a time for each element.
+        const double by_line = (taps + 1) * length, by_spectra = taps < 64 ? by_line : 40 * (length + 6 * taps);
+        const bool copies = is_complex<N> || z.shape[0] < length + taps - 1 || z.step[0] != 1;
+        if (!copies || directly > std::min(by_line, by_spectra))
             return convolve_lines<N, E>(from, with, z, start, decimation);
     } else {
         // Transforms take a time for each element and pass, and some for their plan.
+        double elements = 1;
+        for (int d = 0; d < z.rank; d++)
+            elements *= cyclic_length(from.shape[d], with.shape[d], start[d], z.shape[d], decimation[d]);
         const int passes = std::bit_width(uint64_t(std::min(elements, 0x1p62)));
         if (products > (is_complex<N> ? 3 : 6) * passes * (elements + 500))
             return convolve_grids<N, E>(from, with, z, start, decimation);
