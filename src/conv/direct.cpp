@@ -26,6 +26,7 @@ template <class E> struct Correlation {
     const Grid<const E>&k, &s;
     const Grid<E>& z;
     const int *first_lag, *decimation;
+    const bool by_taps;  // outputs go one by one, since taps side by side fill the registers
 
     // From an output's place in the signal to that of its neighbour. Never used where it could be too far.
     int apart(int d) const { return int(unsigned(decimation[d]) * s.step[d]); }
@@ -36,9 +37,10 @@ template <class E> struct Correlation {
         return {int(at), int(std::max<int64_t>(0, -at)), int(std::min<int64_t>(k.shape[d], s.shape[d] - at))};
     }
 
-    // The outputs whose taps all meet the signal
+    // The outputs whose taps all meet the signal, if these shall go together
     Range inner(int d) const
     {
+        if (by_taps) return {0, 0};
         const int64_t step = decimation[d], lag = first_lag[d], last = int64_t(s.shape[d]) - k.shape[d] - lag;
         const int from = std::min<int64_t>(z.shape[d], lag < 0 ? (step - 1 - lag) / step : 0);
         return {from, last < 0 ? from : int(std::clamp<int64_t>(last / step + 1, from, z.shape[d]))};
@@ -310,14 +312,14 @@ template <class E> Grid<const E> packed(bool wanted, const Grid<const E>& from, 
 
 template <class N, class E>
 int correlate(const Grid<const E>& taps, const Grid<const E>& signal, const Grid<E>& z, const int* first_lag,
-              const int* decimation, bool any_order)
+              const int* decimation, bool any_order, bool by_taps = false)
 {
     // Outputs that lie over what others still need wait for all of them.
     const bool wait = overlap(taps, z) || overlap(signal, z);
     const Work<E> waiting(room(wait, z.count()));
     if (!waiting) return CONV_NO_MEMORY;
     const Grid<E> out = wait ? Grid<E>(z.rank, waiting, z.shape) : z;
-    const Correlation<E> all = {taps, signal, out, first_lag, decimation};
+    const Correlation<E> all = {taps, signal, out, first_lag, decimation, by_taps};
     int status = CONV_OK;
     if (z.rank > 1 || any_order) status = Planes<N, E>{all, any_order}.run();
     else Line<N, E>{all}.run();
@@ -355,9 +357,12 @@ int convolve_in_any_order(Grid<const E> x, Grid<const E> y, Grid<E> z, int* star
     const double nx = x.count(), ny = y.count();
     const bool copies_pay = std::min(nx, ny) * z.count() > 8 * std::max(nx, ny);
 
-    // Outputs side by side fill the registers: where a row has few, the dimension with the most takes its place.
-    if (copies_pay && z.shape[0] < 6 * Pack<N>::size) {
-        const int most = std::max_element(z.shape, z.shape + z.rank) - z.shape;
+    // Outputs side by side fill the registers: where a row has few, the dimension with the most takes its place. Where
+    // that has few too, long rows of taps fill them instead; shorter ones do if outputs skip numbers.
+    const int most = std::max_element(z.shape, z.shape + z.rank) - z.shape;
+    const bool by_taps = copies_pay && z.shape[most] < 8 &&
+                         std::min(x.shape[0], y.shape[0]) * double(decimation[most]) >= 64;
+    if (copies_pay && !by_taps && z.shape[0] < 6 * Pack<N>::size) {
         x.swap_dimensions(0, most), y.swap_dimensions(0, most), z.swap_dimensions(0, most);
         std::swap(start[0], start[most]), std::swap(decimation[0], decimation[most]);
     }
@@ -368,7 +373,7 @@ int convolve_in_any_order(Grid<const E> x, Grid<const E> y, Grid<E> z, int* star
     for (int d = 0; d < z.rank; d++) first_lag[d] = start[d] - (taps.shape[d] - 1);
 
     // Outputs at the ends of the signal cost more than others. Where they are many, its rows get zeros there.
-    const bool singly = z.shape[0] < Pack<N>::size;
+    const bool singly = by_taps || z.shape[0] < Pack<N>::size;
     const int64_t met = (z.shape[0] - int64_t(1)) * decimation[0] + taps.shape[0];
     const bool many_ends = !singly && signal.shape[0] < met - z.shape[0] / 16;
     const bool pack = copies_pay && (many_ends || signal.step[0] != 1);
@@ -387,7 +392,7 @@ int convolve_in_any_order(Grid<const E> x, Grid<const E> y, Grid<E> z, int* star
         copy(signal, among_zeros);
         signal = Grid<const E>(signal.rank, signal_copy, shape);
     }
-    return correlate<N>(taps, signal, z, first_lag, decimation, true);
+    return correlate<N>(taps, signal, z, first_lag, decimation, true, by_taps);
 }
 
 #define PAIR(name, E, N)                                                                                           \

@@ -150,7 +150,7 @@ TYPED_TEST(Convolution, OverItsOperands)
 }
 
 // Filters large enough for transforms, of which every second number is taken, and stored backwards: of nearly all
-// numbers, of those that meet the whole filter, and of the last ones.
+// numbers, of those that meet the whole filter, and of the last ones. The last case has too few outputs for transforms.
 TYPED_TEST(Convolution, LargeFilters)
 {
     const struct { int rank, nx[3], ny[3], start[3], nz[3]; } cases[] = {
@@ -158,6 +158,7 @@ TYPED_TEST(Convolution, LargeFilters)
         {3, {12, 9, 10}, {11, 10, 9}, {-10, -8, -9}, {11, 18, 18}},
         {2, {25, 21, 1}, {60, 50, 1}, {0, 0}, {18, 30, 1}},
         {2, {25, 21, 1}, {60, 50, 1}, {5, 9}, {28, 41, 1}},
+        {2, {70, 20, 1}, {71, 21, 1}, {-4, -2}, {4, 6, 1}},
     };
     for (const auto& c : cases) {
         const auto x = numbers<TypeParam>(c.nx[0] * c.nx[1] * c.nx[2]);
