@@ -60,16 +60,17 @@ template <class T, int tile_size> struct TileAt {
 template <class T> constexpr size_t block = 64 / sizeof(T);
 
 // Calls step(tile, x, y) for the tiles of a, m lines of n elements: x is where one begins, y where its mirror image in
-// b does. Strips of a as wide as a cache line are taken from the first line to the last. If m or n is no multiple of
-// the size, the last tiles overlap those before them.
+// b does. Strips of a as wide as a cache line are taken from the first line to the last; what is left of the columns is
+// one more strip, since several would each read all cache lines again. If m or n is no multiple of the size, the last
+// tiles overlap those before them.
 template <size_t size, int wide = 4, class T, class U, class Step>
 ZQR_INLINE void turn_tiles(size_t m, size_t n, T* a, size_t lda, U* b, size_t ldb, Step step)
 {
-    const auto strip = [=](auto tiles, size_t j) ZQR_LAMBDA {
+    const auto strip = [=](auto tiles, size_t j, size_t last) ZQR_LAMBDA {
         const auto across = [=](auto high, size_t i) ZQR_LAMBDA {
             unroll<tiles>([&](auto column) ZQR_LAMBDA {
                 unroll<high>([&](auto line) ZQR_LAMBDA {
-                    const size_t k = i + line * size, l = j + column * size;
+                    const size_t k = i + line * size, l = column + 1 < tiles ? j + column * size : last;
                     step(TileAt<std::remove_const_t<T>, size>{}, a + k * lda + l, b + l * ldb + k);
                 });
             });
@@ -80,8 +81,11 @@ ZQR_INLINE void turn_tiles(size_t m, size_t n, T* a, size_t lda, U* b, size_t ld
         if (i < m) across(std::integral_constant<int, 1>(), m - size);
     };
     size_t j = 0;
-    for (; j + wide * size <= n; j += wide * size) strip(std::integral_constant<int, wide>(), j);
-    for (; j < n; j += size) strip(std::integral_constant<int, 1>(), std::min(j, n - size));
+    for (; j + wide * size <= n; j += wide * size) strip(std::integral_constant<int, wide>(), j, j + (wide - 1) * size);
+    const int rest = (n - j + size - 1) / size;
+    unroll<wide>([&](auto k) ZQR_LAMBDA {
+        if (rest == k + 1) strip(std::integral_constant<int, k + 1>(), j, n - size);
+    });
 }
 
 } // namespace zqr::trans

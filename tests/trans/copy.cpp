@@ -16,7 +16,7 @@ void zqr_trans_r7v_zqr_unrollcopy(void*, unsigned, const void*, unsigned);
 namespace {
 
 struct Shape { unsigned rows, columns; };
-constexpr Shape shapes[] = {{1, 1}, {1, 9}, {3, 2}, {4, 4}, {5, 3}, {8, 16}, {16, 8}, {17, 33}, {40, 7}, {70, 130}};
+constexpr Shape shapes[] = {{1, 1}, {1, 9}, {3, 2}, {4, 4}, {5, 3}, {8, 16}, {16, 8}, {17, 31}, {40, 7}, {70, 130}};
 constexpr Shape thin_shapes[] = {{3, 600}, {600, 2}};
 
 template <class T, class Copy, class StridedCopy, size_t count>
