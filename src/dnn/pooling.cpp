@@ -30,6 +30,13 @@ template <class T> struct Pooling : DnnPrimitive {
     int run(void** resources);
     DnnLayout layout(unsigned slot) const;
 
+    // Whether windows share elements
+    bool overlap() const
+    {
+        return std::any_of(extent, extent + dimensions, [](const Extent& e) { return e.step < e.window; });
+    }
+    unsigned planes_at_once(unsigned in_line) const;
+
     // Outputs side by side whose windows have equal shapes, in one row or more, or one output in several planes.
     struct Run {
         int first, n, rows, planes;
@@ -224,8 +231,7 @@ void add_to_sides(int planes, const T* x, T* y, int apart, const int* side, int 
 
 template <class T> void to_averages(const Pooling<T>& p, T* dx, const T* dy, int planes)
 {
-    const auto overlap = [](const auto& extent) { return extent.step < extent.window; };
-    p.each_run(planes, std::any_of(p.extent, p.extent + p.dimensions, overlap), [&](const auto& run) {
+    p.each_run(planes, p.overlap(), [&](const auto& run) {
         if (!run.window) return;
         // Backwards through the window, so that each element gets its parts in the order of the outputs. But a single
         // output fills whole sides of it at once, unless planes lie side by side.
@@ -257,25 +263,32 @@ template <class T> void to_averages(const Pooling<T>& p, T* dx, const T* dy, int
 
 // ---- The primitive
 
+// How many planes are taken together, of so many at equal distances. Registers hold outputs side by side in a row of
+// one plane, or the same output of many planes. All limits are measured.
+template <class T> unsigned Pooling<T>::planes_at_once(unsigned in_line) const
+{
+    constexpr unsigned many = 64;
+    const bool averages = algorithm > DNN_MINIMUM;
+    if (!forward && !averages) return many;  // they are only cleared together
+    const unsigned last = source.dimension - 1, outputs = destination.strides[last - 1];
+    // Channels side by side are loaded at once. But outputs whole kilobytes apart push each other out of the cache.
+    const bool crowded = forward && outputs * sizeof(T) % 1024 == 0;
+    if (source.strides[last - 1] == 1 && in_line >= 16 && !crowded) return many;
+
+    unsigned row = 1;  // outputs side by side with whole windows
+    for (int i = 0, n; i < extent[0].out; i += n) n = extent[0].alike(i), row = std::max<unsigned>(row, n);
+    // Equal rows of a plane go together, but not where gradients overlap: there only long ones are quick.
+    const unsigned long_row = !forward && overlap() ? 23 : forward && averages ? 8 : 12;
+    return (row < long_row || outputs <= 48) && in_line >= 2 * row ? many : 1;
+}
+
 template <class T> int Pooling<T>::run(void** resources)
 {
     const unsigned last = source.dimension - 1, outputs = destination.strides[last - 1];
     const unsigned apart = source.strides[last - 1], images = source.sizes[last];
     // Planes at equal distances: those of an image, or of all of them.
     const unsigned in_line = source.strides[last] == channels * apart ? channels * images : channels;
-    // Short rows would fill few registers; enough planes fill them all.
-    const int few = forward && extent[0].step == 1 ? 7 : 20;
-    const bool short_rows = extent[0].out < Pack<T>::size ||
-                            plane.shape[0].elements() <= (extent[0].out <= few ? 1600 / sizeof(T) : 64);
-    // Outputs whole kilobytes apart would push each other out of the cache.
-    const bool crowded = forward && outputs * sizeof(T) % 1024 == 0;
-    // For gradients of extremes planes are only cleared together: any two will do.
-    const bool cleared = !forward && algorithm <= DNN_MINIMUM;
-    const auto enough = [=, this](unsigned n) { return cleared || in_line >= n; };
-    const bool side_by_side = apart == 1 && enough(16) && !crowded;
-    // Single planes are read many rows at once.
-    const unsigned least = std::max(2u * extent[0].out, forward ? std::min(outputs, 8u) : 0);
-    const unsigned together = side_by_side || (short_rows && enough(least)) ? 64 : 1;
+    const unsigned together = planes_at_once(in_line);
     share<T>(channels * images, [&](unsigned begin, unsigned end, unsigned) {
         for (unsigned i = begin, n; i < end; i += n) {
             n = std::min({together, in_line - i % in_line, end - i});
