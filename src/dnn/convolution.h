@@ -49,6 +49,8 @@ template <class T> struct Convolution : WeightLayer {
     unsigned plane_in() const { return unsigned(width.in) * height.in; }
     unsigned plane_out() const { return unsigned(width.out) * height.out; }
     int taps() const { return inputs * width.filter * height.filter; }  // of one output
+    // Whether no output sees an input. Where a tensor has no elements, the sides of the others may have any size.
+    bool empty() const { return !images || !outputs || !taps() || !plane_out(); }
 };
 
 constexpr uint64_t most_bytes = 1 << 30;  // of work memory

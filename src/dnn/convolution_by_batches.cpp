@@ -32,7 +32,7 @@ template <class T> int compute(Convolution<T>* p, T* x, T* y, T* w, T* b)
 template <class T> int use_batches(Convolution<T>* c)
 {
     const auto whole = [](const Side& s) { return s.filter == s.in && !s.first && s.out == 1; };
-    if (!whole(c->width) || !whole(c->height) || !c->taps() || !c->outputs) return DNN_NOT_IMPLEMENTED;
+    if (!whole(c->width) || !whole(c->height) || c->empty()) return DNN_NOT_IMPLEMENTED;
     c->compute = compute<T>;
     return DNN_SUCCESS;
 }

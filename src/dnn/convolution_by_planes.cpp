@@ -237,7 +237,7 @@ template <class T> bool quick(const Convolution<T>& c)
 template <class T> int use_planes(Convolution<T>* c)
 {
     const Direction direction = c->direction();
-    if (!c->plane_out() || !quick(*c)) return DNN_NOT_IMPLEMENTED;
+    if (c->empty() || !quick(*c)) return DNN_NOT_IMPLEMENTED;
     c->threads = threads<T>().count();
     // Threads can't share the gradient of a filter here.
     if (direction == backward_filter && c->groups < c->threads && c->images > 1) return DNN_NOT_IMPLEMENTED;

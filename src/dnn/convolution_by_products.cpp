@@ -171,8 +171,7 @@ template <class T> void cut(Convolution<T>& c, bool plain)
 template <class T> int use_products(Convolution<T>* c)
 {
     const Direction direction = c->direction();
-    if (direction == backward_bias) return DNN_NOT_IMPLEMENTED;
-    if (!c->taps() || !c->plane_out() || !c->outputs || !c->images) return DNN_NOT_IMPLEMENTED;  // nothing to multiply
+    if (direction == backward_bias || c->empty()) return DNN_NOT_IMPLEMENTED;
     // Where each output sees one input, the image is such a matrix already, and its rows count as a single one.
     const auto alike = [](const Side& s) { return s.filter == 1 && s.step == 1 && !s.first && s.in == s.out; };
     const bool plain = alike(c->width) && alike(c->height);
