@@ -10,8 +10,9 @@ namespace {
 constexpr int strip_bytes = 1 << 17, registers = 4;
 template <class T> constexpr int block = registers * Pack<T>::size;
 
-// The inputs at places 0, step, 2 step ... as neighbours, `filter` of such planes.
-Side apart(const Side& s)
+// One side of the planes, for unfold() and fold(): plane k has the inputs that element k of the filter meets, and a few
+// more, since elements k + step, k + 2 step ... meet the same ones, moved by one, two ...
+Side planes_along(const Side& s)
 {
     return {s.in, s.out + (s.filter - 1) / s.step, std::min(s.filter, s.step), s.step, s.first};
 }
@@ -79,9 +80,9 @@ template <class T> void correlate(const Taps<double>& w, const T* x, int pitch, 
 }
 
 // The work memory of a thread, and what it holds for some rows: the planes of one input, and a line for each output.
-template <class T> struct Channel {
+template <class T> struct Scratch {
     const Convolution<T>& c;
-    const Side height = apart(c.height), width = apart(c.width);
+    const Side height = planes_along(c.height), width = planes_along(c.width);
     const int before = height.out - c.height.out, left = width.out - c.width.out;  // more outputs see an input than one
     const int pitch = width.out, planes = height.filter * width.filter;
     const int64_t line = int64_t(c.rows + before) * pitch;
@@ -90,7 +91,7 @@ template <class T> struct Channel {
     const int columns = c.width.filter / c.width.step, more_columns = c.width.filter % c.width.step;
     T *const inputs, *const outputs;
 
-    Channel(const Convolution<T>& c, unsigned thread)
+    Scratch(const Convolution<T>& c, unsigned thread)
         : c(c), inputs(c.buffer + thread * size()), outputs(inputs + planes * line + behind) {}
     int64_t size() const { return (planes + c.outputs) * line + (1 + c.outputs) * behind; }
 
@@ -125,7 +126,7 @@ template <class T> int go_forward(Convolution<T>* p, T* x, T* y, T* w, T* b)
     const Convolution<T>& c = *p;
     const unsigned strips = (c.height.out + c.rows - 1) / c.rows;
     share<T>(c.images * c.groups * strips, [=, &c](unsigned from, unsigned to, unsigned thread) {
-        const Channel<T> s(c, thread);
+        const Scratch<T> s(c, thread);
         for (unsigned strip = from; strip < to; strip++) {
             const unsigned i = strip / strips, group = i % c.groups;
             const int begin = strip % strips * c.rows, rows = std::min<int>(c.rows, c.height.out - begin);
@@ -153,7 +154,7 @@ template <class T> int to_data(Convolution<T>* p, T* dx, T* dy, T* w, T*)
 {
     const Convolution<T>& c = *p;
     share<T>(c.images * c.groups, [=, &c](unsigned from, unsigned to, unsigned thread) {
-        const Channel<T> s(c, thread);
+        const Scratch<T> s(c, thread);
         for (unsigned i = from; i < to; i++) {
             T* const gradients = dx + i * c.inputs * c.plane_in();
             std::fill_n(gradients, c.inputs * c.plane_in(), T(0));
@@ -181,7 +182,7 @@ template <class T> int to_filter(Convolution<T>* p, T* x, T* dy, T* dw, T*)
 {
     const Convolution<T>& c = *p;
     share<T>(c.groups, [=, &c](unsigned from, unsigned to, unsigned thread) {
-        const Channel<T> s(c, thread);
+        const Scratch<T> s(c, thread);
         double *const first = s.filter(c.sums, from, 0, 0), *const last = s.filter(c.sums, to, 0, 0);
         std::fill(first, last, 0);
         for (unsigned image = 0; image < c.images; image++) for (unsigned group = from; group < to; group++) {
@@ -205,7 +206,8 @@ template <class T> int to_filter(Convolution<T>* p, T* x, T* dy, T* dw, T*)
 }
 
 // The zeros between rows also meet inputs, or elements of the filter, that have no part there. Times infinity they are
-// NaN: then the gradients are computed again in another way.
+// NaN: then the gradients are computed again in another way. w tells: it holds these elements of the filter, or the
+// gradients themselves.
 template <class T, auto planes> int gradient(Convolution<T>* p, T* x, T* dy, T* w, T*)
 {
     planes(p, x, dy, w, nullptr);
@@ -218,11 +220,11 @@ template <class T, auto planes> int gradient(Convolution<T>* p, T* x, T* dy, T* 
     return status;
 }
 
-// Whether products would take longer, as measured.
-template <class T> bool quick(const Convolution<T>& c)
+// Whether planes take less time than products, as measured.
+template <class T> bool beat_products(const Convolution<T>& c)
 {
     // How many elements of the filter meet a plane.
-    const Side width = apart(c.width), height = apart(c.height);
+    const Side width = planes_along(c.width), height = planes_along(c.height);
     const double together = double(c.width.filter) * c.height.filter / (width.filter * height.filter);
     const double outputs = c.outputs, pixels = c.plane_out();
     if (c.inputs == 1 && c.outputs == 1) return together > 1 || (c.taps() > 1 && c.images == 1);
@@ -237,15 +239,15 @@ template <class T> bool quick(const Convolution<T>& c)
 template <class T> int use_planes(Convolution<T>* c)
 {
     const Direction direction = c->direction();
-    if (c->empty() || !quick(*c)) return DNN_NOT_IMPLEMENTED;
+    if (c->empty() || !beat_products(*c)) return DNN_NOT_IMPLEMENTED;
     c->threads = threads<T>().count();
     // Threads can't share the gradient of a filter here.
     if (direction == backward_filter && c->groups < c->threads && c->images > 1) return DNN_NOT_IMPLEMENTED;
     c->rows = 1;
-    const Channel<T> row(*c, 0);
+    const Scratch<T> row(*c, 0);
     const int64_t rows = strip_bytes / sizeof(T) / ((row.planes + c->outputs) * int64_t(row.pitch)) - row.before;
     c->rows = std::clamp<int64_t>(rows, 1, std::max(row.height.out, 1));
-    const uint64_t size = Channel<T>(*c, 0).size();
+    const uint64_t size = Scratch<T>(*c, 0).size();
     const uint64_t filters = direction == backward_filter ? uint64_t(c->groups) * c->outputs * c->taps() : 0;
     const uint64_t sums = (filters + 7) / 8 * 8;  // whole lines of the cache
     if (size > most_bytes / sizeof(T) / c->threads || sums > most_bytes / sizeof(double)) return DNN_ALLOCATION_FAILED;
