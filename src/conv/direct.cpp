@@ -1,5 +1,10 @@
 // Convolution as its definition says, tap by tap of the smaller operand. Direct tasks give the same results to the last
 // bit whatever the machine: they add their products in a fixed order, and only independent outputs stand side by side.
+
+// Some short loops take up to twice as long where their last bytes lie in one more line of the cache: their places must
+// not depend on what is linked before them.
+#pragma GCC optimize("align-functions=64", "align-loops=32")
+
 #include "common/memory.h"
 #include "conv/operands.h"
 #include "conv/sums.h"
