@@ -46,9 +46,6 @@ template <class R> struct Largest<Cx<R>> {
 
 // ---- The root of the sum of squares
 
-ZQR_INLINE Pack<double> two_doubles(const double* x) { return load(x); }
-ZQR_INLINE Pack<double> two_doubles(const float* x) { return {widen(x)}; }
-
 // Squares of scaled numbers in double precision. Several sums side by side, as one alone would wait for itself. They go
 // to the total after some hundred squares each, so that long sums keep their digits.
 struct Squares {
@@ -74,8 +71,8 @@ struct Squares {
         };
         int i = 0;
         for (; i + 8 <= n; i += 8)
-            unroll<4>([&](auto k) ZQR_LAMBDA { add_one(sums[k], two_doubles(x + i + 2 * k)); });
-        for (; i + 2 <= n; i += 2) add_one(sums[0], two_doubles(x + i));
+            unroll<4>([&](auto k) ZQR_LAMBDA { add_one(sums[k], {widen(x + i + 2 * k)}); });
+        for (; i + 2 <= n; i += 2) add_one(sums[0], {widen(x + i)});
         if (i < n) add_one(sums[1], Pack<double>{x[i], 0});
     }
     ZQR_INLINE void collect()

@@ -17,12 +17,7 @@ struct Row {
     bool repeated = false;  // the rows before and after are the same
 };
 
-// Two numbers of either precision
-template <class T> ZQR_INLINE Pack<double> load_wide(const T* p)
-{
-    if constexpr (sizeof(T) == 8) return load(p);
-    else return {widen(p)};
-}
+// Two numbers, in either precision
 template <class T> ZQR_INLINE void store_narrow(T* p, Pack<double> a)
 {
     if constexpr (sizeof(T) == 8) store(p, a);
@@ -61,7 +56,7 @@ class Systems {
         // What a row has by itself and gets from the one before
         const auto enter = [&](int j) ZQR_LAMBDA {
             each([&](auto k) ZQR_LAMBDA {
-                f[k] = load_wide(x + j * step + k * Pack<double>::size) + share[k] * f[k];
+                f[k] = Pack<double>{widen(x + j * step + k * Pack<double>::size)} + share[k] * f[k];
             });
         };
         const auto add_surplus = [&](const Row& row) ZQR_LAMBDA {
