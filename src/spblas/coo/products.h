@@ -15,9 +15,10 @@ template <class T> struct Coo {
 };
 
 // y += alpha op(A) x, each y in the order of the entries, whose indices address x and y. An entry adds (alpha a) x, or
-// a (alpha x) unless it is on the diagonal.
+// a (alpha x) unless it is on the diagonal. Its place must not depend on what is linked before it: the loop over a row
+// takes up to four times as long where it meets one more line of the cache.
 template <Uses use, Part part, bool value_first, class T, class Columns>
-__attribute__((noinline, noclone))  // shared by kernels that differ in the index base only
+__attribute__((noinline, noclone, aligned(64)))  // shared by kernels that differ in the index base only
 void multiply_entries(const Coo<T>& a, T scale, Columns x, Columns y)
 {
     using Row = typename Columns::Row;
