@@ -392,18 +392,21 @@ TEST(Transforms, NothingIsLeftOfSpectra)
 // Whose sum only the scale keeps finite.
 TEST(Transforms, LargeNumbers)
 {
-    for (int n : {4, 6, 8, 15, 16, 32}) {
+    const auto check = [](int domain, int n) {
+        const bool real = domain == DFTI_REAL;
         const Case c{{n}, 4};
-        const Placed spectra({n / 2 + 1}, c.batch, dense), reals(c.n, c.batch, dense);
-        DFTI_DESCRIPTOR_HANDLE h = descriptor<float>(c, DFTI_REAL, false, spectra, reals, 1.0 / n, true);
+        const Placed spectra({real ? n / 2 + 1 : n}, c.batch, dense), results(c.n, c.batch, dense);
+        DFTI_DESCRIPTOR_HANDLE h = descriptor<float>(c, domain, false, spectra, results, 1.0 / n, true);
         DftiSetValue(h, DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX);
         ASSERT_EQ(DftiCommitDescriptor(h), 0);
         std::vector<std::complex<float>> x(spectra.size, 1e38f);
-        std::vector<float> y(reals.size);
+        std::vector<float> y(results.size * (real ? 1 : 2));
         ASSERT_EQ(DftiComputeBackward(h, x.data(), y.data()), 0);
-        for (int t = 0; t < c.batch; t++) EXPECT_FLOAT_EQ(y[reals(c.n, 0, t)], 1e38f) << n;
+        for (int t = 0; t < c.batch; t++) EXPECT_FLOAT_EQ(y[t * y.size() / c.batch], 1e38f) << domain << ": " << n;
         DftiFreeDescriptor(&h);
-    }
+    };
+    for (int n : {4, 6, 8, 15, 16, 32}) check(DFTI_REAL, n);
+    for (int n : {2, 4}) check(DFTI_COMPLEX, n);
 }
 
 // Planes that are interleaved say nothing by their distance: the steps of their rows tell reals and spectra apart.

@@ -45,6 +45,15 @@ template <int N, class T, class Get, class Put> ZQR_INLINE void transform(Get ge
     });
 }
 
+// Two or four floats are scaled before they add up, as their kernel for single lines does: sums that the scale keeps
+// finite must not overflow. Longer transforms scale their results.
+template <int N, class T> constexpr bool scales_first = sizeof(T) == 4 && (N == 2 || N == 4);
+template <bool used, class Scale> ZQR_INLINE auto scale_if(Scale scale)
+{
+    if constexpr (used) return scale;
+    else return Unscaled{};
+}
+
 // A single line of an even length in half a register: its even and its odd numbers go side by side through one
 // transform of half the length. Pairs of neighbours move at once.
 template <int N, bool neighbours, class Scale>
@@ -53,8 +62,10 @@ ZQR_INLINE void transform_halves(const Cx<float>* from, int stride, Cx<float>* t
 {
     using X = Pack<Cx<float>>;
     constexpr int m = N / 2;
+    const auto before = scale_if<scales_first<N, float>>(scale);
+    const auto after = scale_if<!scales_first<N, float>>(scale);
     X y[m];
-    transform<m>([&](auto n) ZQR_LAMBDA { return load_apart<neighbours>(from + 2 * n * stride, stride); },
+    transform<m>([&](auto n) ZQR_LAMBDA { return before(load_apart<neighbours>(from + 2 * n * stride, stride)); },
                  [&](auto k, X z) ZQR_LAMBDA { y[k] = z; }, turn);
     unroll<(m + 1) / 2>([&](auto i) ZQR_LAMBDA {
         constexpr int k = 2 * i, l = k + 1 < m ? k + 1 : k;
@@ -63,8 +74,8 @@ ZQR_INLINE void transform_halves(const Cx<float>* from, int stride, Cx<float>* t
                                 sines = {float(-w.im), float(-w.im), float(-v.im), float(-v.im)};
         const X even = halves<0>(y[k], y[l]), odd = halves<1>(y[k], y[l]);
         const X rotated = {odd.v * cosines + flip(swapped(odd), turn.v) * sines};
-        store_apart<neighbours && k != l>(to + k * to_stride, (l - k) * to_stride, scale(even + rotated));
-        store_apart<neighbours && k != l>(to + (k + m) * to_stride, (l - k) * to_stride, scale(even - rotated));
+        store_apart<neighbours && k != l>(to + k * to_stride, (l - k) * to_stride, after(even + rotated));
+        store_apart<neighbours && k != l>(to + (k + m) * to_stride, (l - k) * to_stride, after(even - rotated));
     });
 }
 
@@ -77,16 +88,18 @@ ZQR_INLINE void transform_lines(Strided<const Cx<T>> from, Strided<Cx<T>> to, Pa
     constexpr bool to_neighbours = form == Form::side_by_side, from_neighbours = to_neighbours || form == Form::part;
     if constexpr (contiguous) from.stride = 1;
     if constexpr (contiguous || form == Form::part) to.stride = 1;
+    const auto before = scale_if<scales_first<N, T>>(scale);
+    const auto after = scale_if<!scales_first<N, T>>(scale);
     if constexpr (half_full && N % 2 == 0) {
         transform_halves<N, contiguous>(from.at, from.stride, to.at, to.stride, turn, scale);
     } else transform<N>([&](auto n) ZQR_LAMBDA {
         const auto* x = from.at + n * from.stride;
-        if constexpr (half_full) return load1(x);
-        else return load_apart<from_neighbours>(x, from.dist);
+        if constexpr (half_full) return before(load1(x));
+        else return before(load_apart<from_neighbours>(x, from.dist));
     }, [&](auto k, auto z) ZQR_LAMBDA {
         auto* y = to.at + k * to.stride;
-        if constexpr (half_full) store1(y, scale(z));
-        else store_apart<to_neighbours>(y, to.dist, scale(z));
+        if constexpr (half_full) store1(y, after(z));
+        else store_apart<to_neighbours>(y, to.dist, after(z));
     }, turn);
 }
 
