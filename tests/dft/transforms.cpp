@@ -389,24 +389,25 @@ TEST(Transforms, NothingIsLeftOfSpectra)
         for (int lines : {1, 7}) check_rest<double>(n, lines), check_rest<float>(n, lines);
 }
 
-// Whose sum only the scale keeps finite.
-TEST(Transforms, LargeNumbers)
+// Results may be finite where the sum before the scale isn't, or twice the scale.
+TEST(Transforms, LargeSumsAndScales)
 {
-    const auto check = [](int domain, int n) {
+    const auto check = [](int domain, int n, float number, float scale) {
         const bool real = domain == DFTI_REAL;
         const Case c{{n}, 4};
         const Placed spectra({real ? n / 2 + 1 : n}, c.batch, dense), results(c.n, c.batch, dense);
-        DFTI_DESCRIPTOR_HANDLE h = descriptor<float>(c, domain, false, spectra, results, 1.0 / n, true);
+        DFTI_DESCRIPTOR_HANDLE h = descriptor<float>(c, domain, false, spectra, results, scale, true);
         DftiSetValue(h, DFTI_CONJUGATE_EVEN_STORAGE, DFTI_COMPLEX_COMPLEX);
         ASSERT_EQ(DftiCommitDescriptor(h), 0);
-        std::vector<std::complex<float>> x(spectra.size, 1e38f);
+        std::vector<std::complex<float>> x(spectra.size, number);
         std::vector<float> y(results.size * (real ? 1 : 2));
         ASSERT_EQ(DftiComputeBackward(h, x.data(), y.data()), 0);
-        for (int t = 0; t < c.batch; t++) EXPECT_FLOAT_EQ(y[t * y.size() / c.batch], 1e38f) << domain << ": " << n;
+        const float sum = double(n) * number * scale;
+        for (int t = 0; t < c.batch; t++) EXPECT_FLOAT_EQ(y[t * y.size() / c.batch], sum) << domain << ": " << n;
         DftiFreeDescriptor(&h);
     };
-    for (int n : {4, 6, 8, 15, 16, 32}) check(DFTI_REAL, n);
-    for (int n : {2, 4}) check(DFTI_COMPLEX, n);
+    for (int n : {4, 6, 8, 15, 16, 32}) check(DFTI_REAL, n, 3e38f, 1.0f / n), check(DFTI_REAL, n, 1e-30f, 3e38f);
+    for (int n : {2, 4}) check(DFTI_COMPLEX, n, 3e38f, 1.0f / n);
 }
 
 // Planes that are interleaved say nothing by their distance: the steps of their rows tell reals and spectra apart.

@@ -77,12 +77,15 @@ void transform(const T* from, int dist, T* to, int to_dist, int count, T scale)
                 store_bin(out, k, c[k] * scale, real ? V{} : s[k] * scale);
             });
         } else {
-            // The scale comes first: a sum that it keeps finite must not overflow before.
+            // The scale comes first: a sum that it keeps finite must not overflow before, nor may twice the scale.
             unroll<N / 2 + 1>([&](auto k) ZQR_LAMBDA {
-                const T factor = k == 0 || 2 * k == N ? scale : 2 * scale;
                 load_bin(in, k, c[k], s[k]);
-                c[k] *= factor;
-                s[k] *= factor;
+                c[k] *= scale;
+                s[k] *= scale;
+                if constexpr (k != 0 && 2 * k != N) {
+                    c[k] += c[k];
+                    s[k] += s[k];
+                }
             });
             synthesise<N>(c, s, x);
             unroll<N>([&](auto j) ZQR_LAMBDA { store_column(out, j, x[(N - j) % N]); });
