@@ -72,7 +72,7 @@ int second_pairs_out(const In* in, T* out, const int* count, DimensionKernel ker
                                                            nullptr, work, 0, 0, *count);
 }
 
-// ---- Blocks of lines. Callers still pass a buffer and the exponent of a block's size, which are not needed.
+// ---- Blocks of lines. Callers also pass a buffer and the exponent of a block's size, which are not needed.
 
 template <class K>
 int block_out(const typename K::In* in, int in_stride, typename K::Out* out, int out_stride, DimensionKernel kernel,

@@ -93,7 +93,7 @@ KERNEL(c_f4_1df, short_kernel<4, false>) KERNEL(c_f4_1db, short_kernel<4, true>)
 KERNEL(rvos_fwd_rtocomplex_64f, real_kernel<double, false>) KERNEL(rvos_inv_complextor_64f, real_kernel<double, true>)
 KERNEL(rvos_fwd_rtocomplex_32f, real_kernel<float, false>) KERNEL(rvos_inv_complextor_32f, real_kernel<float, true>)
 
-// Batches through plans were never built.
+// Plans take one line at a time: drivers lead batches to them. These names can be linked, but only fail.
 static int no_batch() { return DFTI_ZQR_INTERNAL_ERROR; }
 KERNEL(batchfft_fwd_64fc, no_batch) KERNEL(batchfft_inv_64fc, no_batch)
 KERNEL(batchfft_fwd_32fc, no_batch) KERNEL(batchfft_inv_32fc, no_batch)

@@ -45,8 +45,8 @@ template <int N, class T, class Get, class Put> ZQR_INLINE void transform(Get ge
     });
 }
 
-// Two or four floats are scaled before they add up, as their kernel for single lines does: sums that the scale keeps
-// finite must not overflow. Longer transforms scale their results.
+// Two or four complex floats are scaled before they add up, as their kernel for single lines does: sums that the scale
+// keeps finite must not overflow. Others scale their results.
 template <int N, class T> constexpr bool scales_first = sizeof(T) == 4 && (N == 2 || N == 4);
 template <bool used, class Scale> ZQR_INLINE auto scale_if(Scale scale)
 {

@@ -159,7 +159,8 @@ template <class T> int allocate_convolution(DftPlan<T>* plan, int n, const Cx<T>
     return build_bluestein(*plan, n, base, order, tables, scratch);
 }
 
-// One function for both directions, as callers outside know it: also for lengths that have a faster method now.
+// Callers outside know one function for both directions. It runs the method that the plan has chosen, for many lengths
+// a faster one than the convolution.
 template <class T>
 int transform_either(const DftPlan<T>* plan, const Cx<T>* src, Cx<T>* dst, int n, int direction, Cx<T>* work)
 {

@@ -94,8 +94,8 @@ template <class T> struct DftLimits {
     static constexpr int convolved = factored / 2;
 };
 
-// Callers outside know the drivers of the passes by name, for all lengths with small factors: also for those that have
-// a faster method now. Plans that they put together themselves name no method: those have passes.
+// Callers outside know the drivers of the passes by name, for all lengths with small factors. Where a plan has chosen a
+// faster method, they run that. Plans that callers put together themselves name no method: those have passes.
 template <class T> bool has_replaced_passes(const DftPlan<T>& plan)
 {
     return plan.method == Method::codelet || plan.method == Method::two_stages ||

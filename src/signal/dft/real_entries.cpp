@@ -108,7 +108,7 @@ template <class T, int sign> int transform_reals(const DftPlan<T>& plan, const T
     return transform_real<T, sign, Order::perm>(src, dst, &plan, work);
 }
 
-// Callers outside know the methods for odd lengths by name, also for lengths that have a faster one now.
+// Callers outside know the methods for odd lengths by name. Each name runs the method that the plan has chosen.
 #define REAL(s, T)                                                                             \
     template int signal::transform_reals<T, forward>(const DftPlan<T>&, const T*, T*, void*);  \
     template int signal::transform_reals<T, inverse>(const DftPlan<T>&, const T*, T*, void*);  \
