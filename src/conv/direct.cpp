@@ -16,11 +16,12 @@ namespace zqr::conv {
 namespace {
 
 constexpr int together = 4;  // outputs that first add the taps that they share, in the fixed order
+constexpr int float_products = 8192;  // that one float adds up: of a large picture it would lose half its digits
 constexpr int sorted_rows = 32;  // rows of outputs for which the signal is sorted at a time: it stays in the cache
 
 uint64_t room(bool wanted, double count) { return wanted ? uint64_t(std::min(count, 0x1p62)) : 0; }
 
-// The taps that meet the signal when tap 0 stands at `at`.
+// The taps that meet the signal when tap 0 stands at `at`. None do if `end` is not above `from`.
 struct Reach { int at, from, end; };
 
 // Some outputs, or some taps
@@ -315,18 +316,53 @@ template <class E> Grid<const E> packed(bool wanted, const Grid<const E>& from, 
     return Grid<const E>(from.rank, room, from.shape);
 }
 
+// The most products that an output adds up
+template <class E> double longest_sum(const Grid<const E>& taps, const Grid<const E>& signal)
+{
+    double products = 1;
+    for (int d = 0; d < taps.rank; d++) products *= std::min(taps.shape[d], signal.shape[d]);
+    return products;
+}
+
+// Long sums are those of their halves, which keeps their digits. Outputs lie side by side.
+template <class N, class E> int correlate_by_halves(const Correlation<E>& all)
+{
+    if (longest_sum(all.k, all.s) <= float_products) return Planes<N, E>{all, true}.run();
+    int d = all.k.rank - 1;
+    while (all.k.shape[d] == 1 || all.s.shape[d] == 1) d--;
+    const int n = std::min(all.k.shape[d], all.s.shape[d]), outputs = all.z.count();
+    // Outputs that would go one by one still do, though more of them meet all taps of a half.
+    const Range columns = all.inner(0), rows = all.inner(1);
+    const bool by_taps = columns.end - columns.from < Pack<N>::size && rows.end - rows.from < together;
+    const auto correlate_half = [&](int from, int end, const Grid<E>& z) {
+        Grid<const E> taps = all.k, signal = all.s;
+        int first_lag[max_rank];
+        std::copy_n(all.first_lag, max_rank, first_lag);
+        first_lag[d] += taps.shape[d] == n ? taps.crop(d, from, end) : -signal.crop(d, from, end);
+        return correlate_by_halves<N, E>({taps, signal, z, first_lag, all.decimation, by_taps});
+    };
+    const Work<E> other(outputs);
+    if (!other) return CONV_NO_MEMORY;
+    int status = correlate_half(0, n / 2, all.z);
+    if (!status) status = correlate_half(n / 2, n, Grid<E>(all.z.rank, other, all.z.shape));
+    for (int i = 0; i < outputs && !status; i++) all.z.first[i] = all.z.first[i] + other[i];
+    return status;
+}
+
 template <class N, class E>
 int correlate(const Grid<const E>& taps, const Grid<const E>& signal, const Grid<E>& z, const int* first_lag,
               const int* decimation, bool any_order, bool by_taps = false)
 {
+    const bool by_halves = sizeof(Real<N>) == 4 && any_order && longest_sum(taps, signal) > float_products;
     // Outputs that lie over what others still need wait for all of them.
-    const bool wait = overlap(taps, z) || overlap(signal, z);
+    const bool wait = by_halves || overlap(taps, z) || overlap(signal, z);
     const Work<E> waiting(room(wait, z.count()));
     if (!waiting) return CONV_NO_MEMORY;
     const Grid<E> out = wait ? Grid<E>(z.rank, waiting, z.shape) : z;
     const Correlation<E> all = {taps, signal, out, first_lag, decimation, by_taps};
     int status = CONV_OK;
-    if (z.rank > 1 || any_order) status = Planes<N, E>{all, any_order}.run();
+    if (by_halves) status = correlate_by_halves<N>(all);
+    else if (z.rank > 1 || any_order) status = Planes<N, E>{all, any_order}.run();
     else Line<N, E>{all}.run();
     if (wait && !status) copy(out, z);
     return status;

@@ -182,6 +182,33 @@ TYPED_TEST(Convolution, LargeFilters)
     }
 }
 
+// Single precision that adds up so many numbers one after the other is off by 1e-5 to 1e-2.
+TEST(Convolution, LongSums)
+{
+    const struct { int rank, nx[2], ny[2], nz[2], start[2]; } cases[] = {
+        {1, {100000, 1}, {100000, 1}, {12, 1}, {-6, 0}}, {2, {500, 400}, {500, 400}, {12, 2}, {-6, -1}},
+        {2, {500, 400}, {500, 400}, {3, 3}, {-1, -1}}, {2, {200, 900}, {500, 400}, {3, 3}, {100, -300}},
+    };
+    for (const auto& c : cases) {
+        auto x = numbers<float>(c.nx[0] * c.nx[1]), y = numbers<float>(c.ny[0] * c.ny[1]);
+        for (auto* v : {&x, &y})
+            for (float& t : *v) t += 100;
+        std::vector<float> z(c.nz[0] * c.nz[1]);
+        Handle h;
+        zqr_conv_r7v_newtask(&h.task, CONV_CORRELATION, 0, CONV_AUTO, CONV_REAL, CONV_SINGLE, c.rank, c.nx, c.ny, c.nz);
+        zqr_conv_r7v_edittask(h.task, CONV_START, c.start);
+        ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &x[0], nullptr, &y[0], nullptr, &z[0], nullptr));
+        for (int i = 0; i < c.nz[0] * c.nz[1]; i++) {
+            const int right = c.start[0] + i % c.nz[0], down = c.start[1] + i / c.nz[0];
+            double sum = 0;
+            for (int row = std::max(0, -down); row < std::min(c.nx[1], c.ny[1] - down); row++)
+                for (int at = std::max(0, -right); at < std::min(c.nx[0], c.ny[0] - right); at++)
+                    sum += double(x[row * c.nx[0] + at]) * y[(row + down) * c.ny[0] + at + right];
+            EXPECT_NEAR(z[i] / sum, 1, 3e-6) << "case " << &c - cases << " output " << i;
+        }
+    }
+}
+
 // Outputs that skip some are the same numbers: with more rows than are worked on at a time, and where templates leave
 // out rows of the picture. Whole numbers make all sums exact, and no mode takes transforms for them.
 TEST(Convolution, Decimation)
