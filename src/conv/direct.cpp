@@ -419,9 +419,10 @@ int convolve_in_any_order(Grid<const E> x, Grid<const E> y, Grid<E> z, int* star
     const bool many_ends = !singly && signal.shape[0] < met - z.shape[0] / 16;
     const bool pack = copies_pay && (many_ends || signal.step[0] != 1);
     const double size = signal.count() / signal.shape[0] * met;
-    const Work<E, 1024> taps_copy(room(singly, taps.count())), signal_copy(room(pack, size));
+    const bool copy_taps = singly && taps.step[0] != 1;
+    const Work<E, 1024> taps_copy(room(copy_taps, taps.count())), signal_copy(room(pack, size));
     if (!taps_copy || !signal_copy) return CONV_NO_MEMORY;
-    taps = packed(singly, taps, +taps_copy);  // outputs one by one read them in order
+    taps = packed(copy_taps, taps, +taps_copy);  // outputs one by one read them in order
     if (pack) {
         std::fill_n(+signal_copy, size_t(size), E(0));
         int shape[max_rank];
