@@ -4,8 +4,8 @@
 namespace zqr::dnn {
 namespace {
 
-// Without trailing offsets the last window ends at or behind the last input, by less than two windows. Unsigned
-// arithmetic decides, as it always has.
+// Without trailing offsets the last window ends at or behind the last input, by less than two windows. Callers rely on
+// which sizes pass, also where a difference wraps around: hence the unsigned arithmetic.
 bool trailing_offset(unsigned size, unsigned outputs, unsigned filter, unsigned step, int leading, int& trailing)
 {
     trailing = leading;

@@ -120,7 +120,7 @@ template <class T> int Lrn<T>::run(void** resources)
     return go_backward(this, at(DNN_SRC), at(DNN_DIFF_SRC), at(DNN_DIFF_DST));
 }
 
-// The workspace is never used, but there have always been buffers of this size for it.
+// Nothing uses the workspace, but callers ask for its layout and may rely on the size.
 template <class T> DnnLayout Lrn<T>::layout(unsigned slot) const
 {
     if (slot == DNN_DIFF_SRC || slot == DNN_DIFF_DST) return gradients;

@@ -328,7 +328,7 @@ template <class T> DnnLayout Pooling<T>::layout(unsigned slot) const
     return l;
 }
 
-// Unsigned arithmetic decides about sizes that do not fit together, as it always has.
+// Callers rely on which sizes pass, also where a difference wraps around: hence the unsigned arithmetic.
 template <class T>
 int plan(Pooling<T>& p, const unsigned* window, const unsigned* steps, const int* offsets, bool all_offsets)
 {
