@@ -270,16 +270,18 @@ template <class T> unsigned Pooling<T>::planes_at_once(unsigned in_line) const
     constexpr unsigned many = 64;
     const bool averages = algorithm > DNN_MINIMUM;
     if (!forward && !averages) return many;  // they are only cleared together
-    const unsigned last = source.dimension - 1, outputs = destination.strides[last - 1];
+    const unsigned outputs = destination.strides[dimensions];
     // Channels side by side are loaded at once. But outputs whole kilobytes apart push each other out of the cache.
     const bool crowded = forward && outputs * sizeof(T) % 1024 == 0;
-    if (source.strides[last - 1] == 1 && in_line >= 16 && !crowded) return many;
+    if (source.strides[dimensions] == 1 && in_line >= 16 && !crowded) return many;
 
     unsigned row = 1;  // outputs side by side with whole windows
     for (int i = 0, n; i < extent[0].out; i += n) n = extent[0].alike(i), row = std::max<unsigned>(row, n);
-    // Equal rows of a plane go together, but not where gradients overlap: there only long ones are quick.
+    // Equal rows of a plane go together, so that larger planes are quick alone; but not where gradients overlap: there
+    // only those with long rows are.
     const unsigned long_row = !forward && overlap() ? 23 : forward && averages ? 8 : 12;
-    return (row < long_row || outputs <= 48) && in_line >= 2 * row ? many : 1;
+    const unsigned small_plane = averages ? 48 : 100;
+    return (row < long_row || outputs <= small_plane) && in_line >= 2 * row ? many : 1;
 }
 
 template <class T> int Pooling<T>::run(void** resources)
