@@ -25,7 +25,7 @@ void copy_transposed(size_t m, size_t n, const F& f, const T* a, size_t lda, T* 
         });
     // Lines of b that lie such a power of two apart share few places in the cache. Faster loops have so many short ones
     // under way that these push each other out, and take up to ten times as long. The limits are measured.
-    else if (n == 1 || (apart >= page / 4 && m <= apart / (size == 4 ? 128 : 176)))
+    else if (n == 1 || (apart >= page / 4 && m <= apart / (size == 4 ? 96 : 176)))
         for (; n--; a++, b += ldb) sweep<T>(m, 0, [=](auto at) { at.store(b, f(at.load(a, int(lda)))); });
     else if (m < size) turn_tiles<1>(m, n, a, lda, b, ldb, copy);
     else if (sizeof(T) == 4 && apart >= page / 2)  // eight lines at a time fit there, 16 don't
