@@ -179,9 +179,10 @@ int run_copies(const Lines<const In>& from, const Lines<Out>& to, int count, con
     const bool interleaved = from.interleaved() || to.interleaved();
     const uint64_t bytes = std::max(from.bytes(), to.bytes()), pitch = many ? bytes : line_pitch(bytes);
     int block = std::min<int>(count, many ? 4096 / pitch : interleaved ? 128 / sizeof(In) : 1);
-    // Results that share few places of the cache push each other out while they are stored, so fewer lines go together.
+    // Results that share few places of the cache push each other out while they are stored: only lines that take up no
+    // more than twice the cache go together, as measured.
     if (many && !interleaved && block > 1)
-        block = std::clamp<int>(65536 / footprint(to, to.stride | to.dist), 1, block);
+        block = std::clamp<int>(2 * 32768 / footprint(to, to.stride | to.dist), 1, block);
     const Scratch<char> rows(block * pitch);
     if (!rows) return DFTI_MEMORY_ERROR;
     const Lines<const In> in = {(const In*)+rows, from.n, 1, int(pitch / sizeof(In))};
