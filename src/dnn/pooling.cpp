@@ -279,9 +279,10 @@ template <class T> unsigned Pooling<T>::planes_at_once(unsigned in_line) const
     for (int i = 0, n; i < extent[0].out; i += n) n = extent[0].alike(i), row = std::max<unsigned>(row, n);
     // Equal rows of a plane go together, so that larger planes are quick alone; but not where gradients overlap: there
     // only those with long rows are.
-    const unsigned long_row = !forward && overlap() ? 23 : forward && averages ? 8 : 12;
-    const unsigned small_plane = averages ? 48 : 100;
-    return (row < long_row || outputs <= small_plane) && in_line >= 2 * row ? many : 1;
+    const unsigned long_row = forward ? 4 : overlap() ? 23 : 8, small_plane = averages ? 48 : 100;
+    // Few planes leave registers empty that many rows of a single one would fill.
+    const unsigned enough = std::max(2 * row, forward ? std::min(outputs, 8u) : 0);
+    return (row < long_row || outputs <= small_plane) && in_line >= enough ? many : 1;
 }
 
 template <class T> int Pooling<T>::run(void** resources)
