@@ -19,9 +19,10 @@
    Without these strides the rows of the spectrum lie as far apart as those of the data, 640 complex numbers and not
    321. That works out of place only.
 
-   Packed spectra exist for lines and images. In DFTI_CCS_FORMAT that of an image has up to two more rows and columns
-   than the data, and needs strides that leave room for them; in the other formats it is as large as the data. Here is
-   the spectrum of 4 x 4 reals, with R12 + i I12 for frequency 1 from top to bottom and 2 from left to right:
+   Packed spectra exist for lines and images. In DFTI_CCS_FORMAT, the default, that of an image has up to two more rows
+   and columns than the data. Its strides and its array must leave room for them: nothing checks that, and without gaps
+   between the rows it goes past their end. In the other formats it is as large as the data. Here is the spectrum of
+   4 x 4 reals, with R12 + i I12 for frequency 1 from top to bottom and 2 from left to right:
 
        DFTI_CCS_FORMAT                DFTI_PACK_FORMAT      DFTI_PERM_FORMAT
        R00  0  R01 I01 R02  0         R00 R01 I01 R02       R00 R02 R01 I01

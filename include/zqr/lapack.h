@@ -59,8 +59,8 @@ void zqr_lapack_ps_r7v_clarfx(const char* side, const int* m, const int* n, cons
        potrf       Cholesky factorization U^H U or L L^H
        geqrf       QR factorization: R, below it the vectors of the reflectors, and their factors tau. work has n
                    numbers. Q is H(0) H(1) ..., where H(j) = I - tau[j] v v^H has the v that stands in column j below
-                   the diagonal, with a 1 on the diagonal, which is not stored, and zeros above. larfx applies it: to
-                   get Q C, the last H(j) first.
+                   the diagonal, with a 1 on the diagonal, which is not stored, and zeros above. dlarfx and clarfx apply
+                   it: to get Q C, the last H(j) first.
    lwork -1 only asks for the size of work, which its first number receives. */
 #define ZQR_LAPACK_SMALL(l, T)                                                                                       \
     void zqr_lapack_ps_r7v_##l##getrf_small(const int* m, const int* n, T* a, const int* lda, int* ipiv, int* info); \

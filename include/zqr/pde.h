@@ -24,7 +24,7 @@ extern "C" {
 
    on_ax and the others hold what is known of their sides, laid out like f without that axis: on_ax has ny + 1 numbers,
    in a box (ny + 1)(nz + 1), y first. Those of P sides are not looked at. At the ends of an N side a derivative counts
-   as the mean with its neighbour, in boxes only at the ends along z.
+   as the mean with its neighbour, in boxes only at the ends along z. The seam of a periodic axis is such an end too.
 
    f is the right-hand side, then the solution. Commit changes it too, so fill it before each one. With another f, or
    other values on the sides, set ipar[0] = 9, fill f, commit and solve. For other lengths, numbers of intervals,

@@ -49,7 +49,8 @@ enum sparse_memory_hint { SPARSE_CALLERS_ARRAYS = 80, SPARSE_OWN_ARRAYS = 81 };
 
 /* ---- Handles. They use the caller's arrays, which must outlive them. Nothing checks whether indices fit the base and
    the sizes. Row i has the entries from starts[i] up to ends[i], both in the index base, in any order, and those in the
-   same place add up. One array of rows + 1 positions serves as starts and, from its second element on, as ends.
+   same place add up. One array of rows + 1 positions serves as starts and, from its second element on, as ends. A
+   matrix of single entries (coo) has one or more.
 
    Operations only read a handle, so that threads may share it. What callers change in their arrays counts from the next
    operation on, with an optimized handle from the next optimize on. */
