@@ -45,9 +45,10 @@ template <int N, class T, class Get, class Put> ZQR_INLINE void transform(Get ge
     });
 }
 
-// Two or four complex floats are scaled before they add up, as their kernel for single lines does: sums that the scale
-// keeps finite must not overflow. Others scale their results.
-template <int N, class T> constexpr bool scales_first = sizeof(T) == 4 && (N == 2 || N == 4);
+// Lines of 2, 4, 14 and 16 complex floats are scaled before they add up, since their kernels for single lines don't
+// wait for the results either: sums that the scale keeps finite there must not overflow. Others scale their results.
+template <int N, class T>
+constexpr bool scales_first = sizeof(T) == 4 && (N == 2 || N == 4 || N == 14 || N == 16);
 template <bool used, class Scale> ZQR_INLINE auto scale_if(Scale scale)
 {
     if constexpr (used) return scale;
