@@ -1,4 +1,5 @@
 #include "small.h"
+#include <xmmintrin.h>
 
 DECLARE(zqr_lapack_ps_r7v_sgeqrf_small)
 DECLARE(zqr_lapack_ps_r7v_dgeqrf_small)
@@ -100,10 +101,22 @@ TYPED_TEST(SmallQr, OddCases)
     geqrf(column, tau, work);
     EXPECT_TRUE(std::isnan(zqr::real(column(0, 0))));
 
-    // The norm of subnormal numbers keeps all its digits.
-    column(0, 0) = column(1, 0) = std::numeric_limits<Real<T>>::denorm_min();
-    geqrf(column, tau, work);
-    EXPECT_NEAR(zqr::real(tau[0]), 1 + std::sqrt(0.5), 4 * std::numeric_limits<Real<T>>::epsilon());
+    // The norm of subnormal numbers keeps all its digits, also in programs that flush subnormal results to zero. Where
+    // operands are flushed too, there is nothing to reflect.
+    using Limits = std::numeric_limits<Real<T>>;
+    const Real<T> least = Limits::denorm_min(), root = std::sqrt(0.5);
+    const struct { unsigned flush; Real<T> r, v, tau; } modes[] = {
+        {0, -least, 2 * root - 1, 1 + root}, {0x8000, 0, 2 * root - 1, 1 + root}, {0x8040, least, least, 0}};
+    const unsigned usual = _mm_getcsr();
+    for (const auto& [flush, r, v, factor] : modes) {
+        column(0, 0) = column(1, 0) = least;
+        _mm_setcsr(usual | flush);
+        geqrf(column, tau, work);
+        _mm_setcsr(usual);
+        EXPECT_EQ(zqr::real(column(0, 0)), r) << flush;
+        EXPECT_NEAR(zqr::real(column(1, 0)), v, 4 * Limits::epsilon()) << flush;
+        EXPECT_NEAR(zqr::real(tau[0]), factor, 4 * Limits::epsilon()) << flush;
+    }
 }
 
 TEST(SmallQrComplex, SingleElementBecomesReal)

@@ -42,24 +42,23 @@ template <class T> ZQR_INLINE T reflector(int n, T& alpha, T* x)
     using R = Real<T>;
     constexpr R tiny = std::numeric_limits<R>::min() / (std::numeric_limits<R>::epsilon() / 2);
     constexpr int parts = sizeof(T) / sizeof(R);
-    const auto length = [&] { return parts * n == 1 ? std::abs(*(R*)x) : norm(parts * n, (R*)x); };
-    const auto beta_for = [&](R below) {
+    const auto find_beta = [&] {
+        const R below = parts * n == 1 ? std::abs(*(R*)x) : norm(parts * n, (R*)x);
         const R h = hypotenuse(alpha, below);
         return real(alpha) < 0 ? h : -h;
     };
 
-    const R below = length();
     bool is_real = true;
     if constexpr (is_complex<T>) is_real = alpha.im == 0;
-    if (below == 0 && is_real) return 0;
-    R beta = beta_for(below);
-    int scalings = 0;
-    for (; std::abs(beta) < tiny; scalings++) {
+    if (is_real && std::all_of((R*)x, (R*)(x + n), [](R t) { return t == 0; })) return 0;
+    R beta = find_beta();
+    // Once is enough. Where programs flush subnormal results to zero, beta may be 0 here and can't tell.
+    const bool scaled = std::abs(beta) < tiny;
+    if (scaled) {
         for (int i = 0; i < parts * n; i++) ((R*)x)[i] *= 1 / tiny;
         for (int i = 0; i < parts; i++) ((R*)&alpha)[i] *= 1 / tiny;
-        beta *= 1 / tiny;
+        beta = find_beta();
     }
-    if (scalings) beta = beta_for(length());
 
     T tau;
     if constexpr (is_complex<T>) {
@@ -70,8 +69,7 @@ template <class T> ZQR_INLINE T reflector(int n, T& alpha, T* x)
         tau = (beta - alpha) / beta;
         for (int i = 0; i < n; i++) x[i] /= alpha - beta;
     }
-    for (; scalings; scalings--) beta *= tiny;
-    alpha = beta;
+    alpha = scaled ? beta * tiny : beta;
     return tau;
 }
 
