@@ -1,6 +1,7 @@
 // Norms of general, symmetric and Hermitian matrices. A NaN anywhere makes them NaN.
 #include "blas/level1/level1.h"
 #include "common/division.h"
+#include "lapack/halves.h"
 #include "zqr/blas.h"
 
 namespace zqr::lapack {
@@ -105,6 +106,10 @@ template <class T> Real<T> sum_of_moduli(int n, const T* x)
     if (n >= 32) {  // a call takes longer than a few numbers
         if constexpr (std::is_same_v<T, float>) return zqr_blas_r7v_xsasum(&n, x, &one);
         if constexpr (std::is_same_v<T, double>) return zqr_blas_r7v_xdasum(&n, x, &one);
+    }
+    if (n > most_in_turn<Real<T>>) {
+        const auto [a, b] = halves(n, [=](int i, int count) { return sum_of_moduli(count, x + i); });
+        return a + b;
     }
     Real<T> sum = 0;
     for (int i = 0; i < n; i++) sum += modulus(x[i]);

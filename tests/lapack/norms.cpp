@@ -93,11 +93,15 @@ TEST(Norms, NothingOverflowsOnTheWay)
     EXPECT_NE(zqr_lapack_ps_r7v_xclange("M", &one, &one, mixed, &one, nullptr), INFINITY);
 }
 
-TEST(Norms, LongSumsOfSquaresKeepTheirDigits)
+TEST(Norms, LongSumsKeepTheirDigits)
 {
     const struct { int rows, columns; } shapes[] = {{1000000, 1}, {1000, 1000}, {2, 500000}};
     const std::vector<double> a(1000000, 0.7);
     for (auto [m, n] : shapes) EXPECT_NEAR(zqr_lapack_ps_r7v_xdlange("F", &m, &n, a.data(), &m, nullptr), 700, 2e-11);
+
+    const int rows = 100000, one = 1;
+    const std::vector<Cx<float>> column(rows, {0.7f, 0});
+    EXPECT_NEAR(zqr_lapack_ps_r7v_xclange("1", &rows, &one, column.data(), &rows, nullptr), 70000, 0.3);
 }
 
 } // namespace

@@ -119,6 +119,23 @@ TYPED_TEST(SmallQr, OddCases)
     }
 }
 
+TYPED_TEST(SmallQr, TallMatricesKeepTheirDigits)
+{
+    using T = TypeParam;
+    const int m = 100000;
+    Small<T> a(m, 2);
+    double squares = 0, sum = 0;
+    for (int i = 0; i < m; i++) {
+        const int x = i % 9 + 1;
+        a(i, 0) = x, a(i, 1) = 1;
+        squares += x * x, sum += x;
+    }
+    T tau[2], work[2];
+    geqrf(a, tau, work);
+    EXPECT_NEAR(zqr::real(a(0, 0)) / -std::sqrt(squares), 1, 2e-6);
+    EXPECT_NEAR(zqr::real(a(0, 1)) / -sum * std::sqrt(squares), 1, 2e-6);
+}
+
 TEST(SmallQrComplex, SingleElementBecomesReal)
 {
     Small<Cx<double>> a(1, 1);

@@ -1,26 +1,11 @@
 // QR factorization of small matrices by Householder reflectors.
 #include "common/division.h"
+#include "lapack/halves.h"
 #include <algorithm>
 #include <limits>
 
 namespace zqr::lapack {
 namespace {
-
-// The norm of n real numbers, scaled by the largest so far. Zeros don't count.
-template <class R> ZQR_INLINE R norm(int n, const R* x)
-{
-    R scale = 0, sum = 1;
-    for (int i = 0; i < n; i++) {
-        const R v = std::abs(x[i]);
-        if (v == 0) continue;
-        if (v > scale) {
-            sum = 1 + sum * (scale / v * (scale / v));
-            scale = v;
-        } else
-            sum += v / scale * (v / scale);
-    }
-    return scale * std::sqrt(sum);
-}
 
 template <class R> ZQR_INLINE R hypotenuse(R x, R y)
 {
@@ -33,6 +18,26 @@ template <class R> ZQR_INLINE R hypotenuse(Cx<R> x, R y)
     const R a = std::abs(x.re), b = std::abs(x.im), c = std::abs(y), large = std::max({a, b, c});
     if (large == 0) return a + b + c;
     return large * std::sqrt(a / large * (a / large) + b / large * (b / large) + c / large * (c / large));
+}
+
+// The norm of n real numbers, scaled by the largest so far. Zeros don't count.
+template <class R> ZQR_INLINE R norm(int n, const R* x)
+{
+    if (n / 4 > most_in_turn<R>) {  // four times as many, since each half has to find its scale
+        const auto [a, b] = halves(n, [=](int i, int count) { return norm(count, x + i); });
+        return hypotenuse(a, b);
+    }
+    R scale = 0, sum = 1;
+    for (int i = 0; i < n; i++) {
+        const R v = std::abs(x[i]);
+        if (v == 0) continue;
+        if (v > scale) {
+            sum = 1 + sum * (scale / v * (scale / v));
+            scale = v;
+        } else
+            sum += v / scale * (v / scale);
+    }
+    return scale * std::sqrt(sum);
 }
 
 // Turns alpha into beta, real, and the n elements x below it into the vector v of the reflector I - tau (1, v) (1, v)^H
@@ -73,12 +78,22 @@ template <class T> ZQR_INLINE T reflector(int n, T& alpha, T* x)
     return tau;
 }
 
+// The sum of conj(x) v for n elements
+template <class T> ZQR_INLINE T product(int n, const T* x, const T* v)
+{
+    if (n / Pack<T>::size > most_in_turn<Real<T>>) {
+        const auto [a, b] = halves(n, [=](int i, int count) { return product(count, x + i, v + i); });
+        return a + b;
+    }
+    Pack<T> sum = {};
+    sweep<T>(n, 0, [&](auto at) { sum += conj(at.load(x)) * at.load(v); }, sum);
+    return sum.first();
+}
+
 // Applies I - conj(tau) v v^H to a column of m elements.
 template <class T> ZQR_INLINE void reflect(int m, T tau, const T* v, T* x)
 {
-    Pack<T> product = {};
-    sweep<T>(m, 0, [&](auto at) { product += conj(at.load(x)) * at.load(v); }, product);
-    const T factor = -conj(tau) * conj(product.first());
+    const T factor = -conj(tau) * conj(product(m, x, v));
     sweep<T>(m, 0, [&, factor = all(factor)](auto at) { at.store(x, at.load(x) + at.load(v) * factor); });
 }
 
