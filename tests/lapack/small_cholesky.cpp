@@ -1,3 +1,4 @@
+#include "tests/memory.h"
 #include "small.h"
 
 DECLARE(zqr_lapack_ps_r7v_spotrf_small)
@@ -63,9 +64,9 @@ template <class T, class Element> int plain_cholesky(char uplo, int n, Element a
 }
 
 // A positive definite matrix, and NaN where nothing may be read
-template <class T> Small<T> definite(char uplo, int n)
+template <class T> Small<T> definite(char uplo, int n, int gap)
 {
-    Small<T> a(n, n);
+    Small<T> a(n, n, gap);
     for (int j = 0; j < n; j++)
         for (int i = 0; i < n; i++) {
             a(i, j) = (uplo == 'U') == (i <= j) || i == j ? number<T>() : T(Real<T>(NAN));
@@ -83,14 +84,19 @@ TYPED_TEST(SmallCholesky, FactorTimesItselfIsTheMatrix)
 {
     using T = TypeParam;
     for (const char uplo : {'U', 'L'})
-        for (int n = 1; n <= 14; n++)
+        for (int n = 1; n <= 18; n++)
             // A negative diagonal element fails its step and leaves all behind it alone.
             for (int failing = 0; failing <= n; failing += 3) {
                 SCOPED_TRACE(testing::Message() << uplo << n << ", failing " << failing);
-                Small<T> a = definite<T>(uplo, n);
+                const bool pages_apart = n > 16;
+                Small<T> a = definite<T>(uplo, n, pages_apart ? 4096 / sizeof(T) - n : 2);
                 if (failing) a(failing - 1, failing - 1) = -1;
                 Small<T> factor = a, expected = a;
+                memory::requests = memory::held = 0;
+                memory::left = (n + failing) % 2 ? 0 : INT_MAX;
                 EXPECT_EQ(potrf(uplo, factor), failing);
+                EXPECT_EQ(memory::requests, pages_apart && uplo == 'U');  // for a copy
+                EXPECT_EQ(memory::held, 0);
                 const auto lower = [&](int i, int j) -> T& { return uplo == 'U' ? expected(j, i) : expected(i, j); };
                 plain_cholesky<T>(uplo, n, lower);
                 const auto stored = [&](Small<T>& m, int i, int j) { return uplo == 'U' ? conj(m(j, i)) : m(i, j); };

@@ -1,5 +1,6 @@
 // Cholesky factorization of small matrices.
 #include "common/division.h"
+#include "common/memory.h"
 #include "lapack/small/order.h"
 
 namespace zqr::lapack {
@@ -121,13 +122,32 @@ template <int N, class T> struct Triangle {
     }
 };
 
+template <class T> void potrf(const char* uplo, const int* n, T* a, const int* lda, int* info);
+
+// Columns of an upper triangle that lie large powers of two apart push each other out of the cache. Then a copy is
+// factored, whose columns lie an odd number of cache lines apart. Returns whether it was: there may be no memory.
+template <class T> [[gnu::noinline]] bool factor_copy(int n, T* a, int lda, int* info)
+{
+    const unsigned bytes = lda * sizeof(T), apart = std::min(bytes & -bytes, 4096u);
+    if (apart < 1024 || n * apart <= 16 * 4096) return false;
+    const int line = 64 / sizeof(T), step = ((n / line + 1) | 1) * line;
+    const Work<T> copy(uint64_t(n) * step);
+    if (!copy) return false;
+    for (int j = 0; j < n; j++) std::copy_n(a + j * lda, j + 1, copy + j * step);
+    potrf("U", &n, (T*)copy, &step, info);
+    for (int j = 0; j < n; j++) std::copy_n(copy + j * step, j + 1, a + j * lda);
+    return true;
+}
+
 template <class T> void potrf(const char* uplo, const int* n, T* a, const int* lda, int* info)
 {
     const bool upper = is(uplo, 'U');
     const int down = upper && *n > 1 ? *lda : 1, right = upper || *n <= 1 ? 1 : *lda;
     *info = with_order<T, 5>(*n, [=]<int N>() {
-        if constexpr (N == 0) return Triangle<0, T>{a, *n, down, right}.factor();
-        else {
+        if constexpr (N == 0) {
+            if (upper && *n > 16 && factor_copy(*n, a, *lda, info)) return *info;
+            return Triangle<0, T>{a, *n, down, right}.factor();
+        } else {
             T local[N * N];
 #pragma GCC unroll 8
             for (int j = 0; j < N; j++)
