@@ -207,17 +207,17 @@ int convolve_fastest(Operation operation, const Grid<const E>& x, const Grid<con
         products *= std::min(from.shape[d], with.shape[d]);
     }
 
-    // Few taps are faster one by one: that takes a time for each product.
+    // Few taps are faster one by one: that takes a time for each product, in which all times are counted here, and half
+    // as long again where floats are converted for double arithmetic.
+    const double directly = products * (std::is_same_v<E, N> ? 1 : 1.5);
     if (z.rank == 1) {
         const double taps = std::min(from.shape[0], with.shape[0]), length = std::max(from.shape[0], with.shape[0]);
-        // Times, counted in products. One by one these begin later than the signal layer, by 600 if they are real, and
-        // floats in double arithmetic are converted for each.
-        const double directly = products * (std::is_same_v<E, N> ? 1 : 1.5) + (is_complex<N> ? 0 : 600);
         // The signal layer computes whole lines, and copying what is wanted takes as long as one more tap. It makes
         // four real products of a complex one, in the same time. From 64 taps on, spectra take a time for each element.
         const double by_line = (taps + 1) * length, by_spectra = taps < 64 ? by_line : 40 * (length + 6 * taps);
         const bool copies = is_complex<N> || z.shape[0] < length + taps - 1 || z.step[0] != 1;
-        if (!copies || directly > std::min(by_line, by_spectra))
+        const int later = is_complex<N> ? 0 : 600;  // one by one, real products begin so much later
+        if (!copies || directly + later > std::min(by_line, by_spectra))
             return convolve_lines<N, E>(from, with, z, start, decimation);
     } else {
         // Transforms take a time for each element and pass, and some for their plan.
@@ -225,7 +225,7 @@ int convolve_fastest(Operation operation, const Grid<const E>& x, const Grid<con
         for (int d = 0; d < z.rank; d++)
             elements *= cyclic_length(from.shape[d], with.shape[d], start[d], z.shape[d], decimation[d]);
         const int passes = std::bit_width(uint64_t(std::min(elements, 0x1p62)));
-        if (products > (is_complex<N> ? 3 : 6) * passes * (elements + 500))
+        if (directly > (is_complex<N> ? 3 : 6) * passes * (elements + 500))
             return convolve_grids<N, E>(from, with, z, start, decimation);
     }
     return convolve_in_any_order<N>(from, with, z, start, decimation);
