@@ -354,10 +354,11 @@ int correlate(const Grid<const E>& taps, const Grid<const E>& signal, const Grid
               const int* decimation, bool any_order, bool by_taps = false)
 {
     const bool by_halves = sizeof(Real<N>) == 4 && any_order && longest_sum(taps, signal) > float_products;
-    // Outputs that lie over what others still need wait for all of them.
-    const bool wait = by_halves || overlap(taps, z) || overlap(signal, z);
-    const Work<E> waiting(room(wait, z.count()));
-    if (!waiting) return CONV_NO_MEMORY;
+    // Outputs that lie over what others still need wait for all of them. Rows that crowd do so if there is memory.
+    const bool must_wait = by_halves || overlap(taps, z) || overlap(signal, z), may_wait = must_wait || rows_crowd(z);
+    const Work<E> waiting(room(may_wait, z.count()));
+    if (!waiting && must_wait) return CONV_NO_MEMORY;
+    const bool wait = may_wait && waiting;
     const Grid<E> out = wait ? Grid<E>(z.rank, waiting, z.shape) : z;
     const Correlation<E> all = {taps, signal, out, first_lag, decimation, by_taps};
     int status = CONV_OK;

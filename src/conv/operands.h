@@ -104,22 +104,43 @@ template <class A, class B> bool overlap(const Grid<A>& a, const Grid<B>& b)
     return may;
 }
 
-// to[i] = from[i] for all indices that `to` has, and for those from first to end of its last dimension.
+// Whether rows lie across memory and lose their cache lines before the next row comes, which shares them: numbers whole
+// pages apart push each other out.
+template <class E> bool rows_crowd(const Grid<E>& x)
+{
+    constexpr int64_t line = 64, page = 4096;
+    const int64_t across = std::abs(x.step[0] * int64_t(sizeof(E))), down = std::abs(x.step[1] * int64_t(sizeof(E)));
+    const int64_t apart = std::max((across | page) & -(across | page), line);  // a power of two
+    return x.shape[1] >= 8 && down < line && line <= across && x.shape[0] * apart > 16 * page;
+}
+
+template <class From, class To> ZQR_INLINE void copy_row(From* from, int from_step, To* to, int to_step, int n)
+{
+    if (from_step == 1 && to_step == 1)
+        for (int i = 0; i < n; i++) to[i] = conv::to<To>(from[i]);  // several at a time
+    else
+        for (int i = 0; i < n; i++) to[i * to_step] = conv::to<To>(from[i * from_step]);
+}
+
+// to[i] = from[i] for all indices that `to` has, and for those from first to end of dimension d, at least the second.
 template <class From, class To>
 void copy(const Grid<From>& from, const Grid<To>& to, int d, From* x, To* y, int first, int end)
 {
-    if (d == 0 && from.step[0] == 1 && to.step[0] == 1) {
-        for (int i = first; i < end; i++) y[i] = conv::to<To>(x[i]);  // several at a time
+    if (d > 1) {
+        for (int i = first; i < end; i++)
+            copy(from, to, d - 1, x + i * from.step[d], y + i * to.step[d], 0, to.shape[d - 1]);
         return;
     }
-    for (int i = first; i < end; i++) {
-        if (d > 0) copy(from, to, d - 1, x + i * from.step[d], y + i * to.step[d], 0, to.shape[d - 1]);
-        else y[i * to.step[0]] = conv::to<To>(x[i * from.step[0]]);
-    }
+    // Of rows that crowd, a few numbers at a time: their lines are still in the cache when the next row comes.
+    const int columns = to.shape[0], some = rows_crowd(from) || rows_crowd(to) ? 8 : columns;
+    for (int at = 0; at < columns; at += some)
+        for (int i = first; i < end; i++)
+            copy_row(x + i * from.step[1] + at * from.step[0], from.step[0], y + i * to.step[1] + at * to.step[0],
+                     to.step[0], std::min(some, columns - at));
 }
 template <class From, class To> void copy(const Grid<From>& from, const Grid<To>& to)
 {
-    const int last = to.rank - 1;
+    const int last = std::max(to.rank, 2) - 1;
     copy(from, to, last, from.first, to.first, 0, to.shape[last]);
 }
 

@@ -408,6 +408,35 @@ TEST(Task, CopiesStandAlone)
     EXPECT_EQ(0, zqr_conv_r7v_deletetask(&copy));
 }
 
+// Rows of numbers whole pages apart go another way, which changes no bit. Outputs need no memory for it.
+TEST(Task, RowsWholePagesApart)
+{
+    constexpr int n = 43, page = 1024;
+    const int ny[] = {n, n}, across[] = {page, 1}, precision = CONV_DOUBLE;
+    const auto x = numbers<float>(15 * 15), y = numbers<float>(n * n);
+    std::vector<float> y_apart(n * page), dense(n * n), found(n * n);
+    for (int i = 0; i < n * n; i++) y_apart[i % n * page + i / n] = y[i];
+    for (const int mode : {CONV_DIRECT, CONV_AUTO})
+        for (const int taps : {3, 15}) {
+            const int nx[] = {taps, taps};
+            Handle h;
+            zqr_conv_r7v_newtask(&h.task, CONV_CONVOLUTION, 0, mode, CONV_REAL, CONV_SINGLE, 2, nx, ny, ny);
+            zqr_conv_r7v_edittask(h.task, CONV_INTERNAL_PRECISION, &precision);
+            ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &x[0], nullptr, &y[0], nullptr, &dense[0], nullptr));
+            const auto check = [&](const std::vector<float>& y, const int* ystride) {
+                std::vector<float> z(n * page, 7);
+                ASSERT_EQ(0, zqr_conv_r7v_exec(h.task, &x[0], nullptr, &y[0], ystride, &z[0], across));
+                for (int i = 0; i < n * n; i++) found[i] = std::exchange(z[i % n * page + i / n], 7);
+                EXPECT_EQ(found, dense);
+                EXPECT_EQ(z, std::vector<float>(n * page, 7)) << "written between the outputs";
+            };
+            check(y_apart, across);
+            memory::left = taps == 3 ? 0 : INT_MAX;
+            check(y, nullptr);
+            memory::left = INT_MAX;
+        }
+}
+
 // Whatever is refused, all else is given back and the outputs stay as they were.
 TEST(Task, LackOfMemory)
 {
