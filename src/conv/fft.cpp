@@ -207,8 +207,8 @@ int convolve_fastest(Operation operation, const Grid<const E>& x, const Grid<con
         products *= std::min(from.shape[d], with.shape[d]);
     }
 
-    // Few taps are faster one by one: that takes a time for each product, in which all times are counted here, and half
-    // as long again where floats are converted for double arithmetic.
+    // Few taps are faster one by one: that takes a time for each product, half as long again where floats are converted
+    // for double arithmetic. All times here are counted in products.
     const double directly = products * (std::is_same_v<E, N> ? 1 : 1.5);
     if (z.rank == 1) {
         const double taps = std::min(from.shape[0], with.shape[0]), length = std::max(from.shape[0], with.shape[0]);

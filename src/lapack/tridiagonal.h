@@ -40,15 +40,9 @@ template <class T, int columns> struct Row {
     {
         return a.each([&](Pack<T> x, int k) { return x - b.v[k]; });
     }
-    // A number that was just computed. Stored in two parts and loaded as one, it would take a dozen cycles.
-    ZQR_INLINE static Pack<T> factor(T t)
-    {
-        if constexpr (is_complex<T> && sizeof(T) == 8) return {Vector<T>{t.re, t.im, t.re, t.im}};
-        else return all(t);
-    }
     friend ZQR_INLINE Row operator*(T t, const Row& a)
     {
-        return a.each([f = factor(t)](Pack<T> x, int) { return x * f; });
+        return a.each([f = in_register(t)](Pack<T> x, int) { return x * f; });
     }
     // Both parts of complex numbers, by a real one
     ZQR_INLINE Row scaled(Real<T> r) const

@@ -319,13 +319,6 @@ int solve_blocks(int operation, T alpha, const sparse_handle& h, const Descripto
     return status;
 }
 
-// A number that was just computed. Stored in two parts and loaded as one, it would take a dozen cycles.
-template <class T> ZQR_INLINE Pack<T> in_register(T t)
-{
-    if constexpr (is_complex<T> && sizeof(T) == 8) return {Vector<T>{t.re, t.im}};
-    else return all(t);
-}
-
 template <class T> __attribute__((noinline, cold)) void divide(T& x, T divisor) { x = fast_quotient(x, divisor); }
 
 // x = alpha A^-1 b for one triangle of A. Rows that ascend are walked up to their diagonal, and what lies behind it is
