@@ -8,13 +8,12 @@ namespace {
 
 // Fills W from the stored triangle of a square on the diagonal. Symmetric numbers are multiplied by alpha.
 template <bool upper, bool hermitian, class T>
-void fill_up(const int* order, const T* a, const int* lda, T* w, const T* alpha)
+void fill_up(int n, const T* a, const int* lda, T* w, int ldw, const T* alpha)
 {
-    const int n = *order;
     const auto copy = [=, ld = *lda, f = all(*alpha)](auto at) ZQR_LAMBDA {
         const auto t = apply([=](Pack<T> x) { return hermitian ? x : x * f; }, at.load(a, ld));
-        at.store(w, n, t);
-        at.mirrored().store(w, n, transposed(apply([](Pack<T> x) { return conjugate(x, hermitian); }, t)));
+        at.store(w, ldw, t);
+        at.mirrored().store(w, ldw, transposed(apply([](Pack<T> x) { return conjugate(x, hermitian); }, t)));
     };
     const auto copy_one = [=](int i, int j) ZQR_LAMBDA { copy(trans::TileAt<T, 1>{size_t(j), size_t(i)}); };
     // Tiles, but for a few columns and the numbers next to the diagonal
@@ -30,7 +29,12 @@ void fill_up(const int* order, const T* a, const int* lda, T* w, const T* alpha)
             copy(trans::TileAt<T, size>{size_t(tile), size_t(i)});
     }
     if constexpr (hermitian)
-        for (int j = 0; j < n; j++) w[j * (n + 1)].im = 0;
+        for (int j = 0; j < n; j++) w[j * (ldw + 1)].im = 0;
+}
+
+template <bool upper, class T> void fill_up(const int* n, const T* a, const int* lda, T* w, const T* alpha)
+{
+    fill_up<upper, false>(*n, a, lda, w, *n, alpha);
 }
 
 template <class T> void scale(const int* m, const int* n, const T* beta, T* c, const int* ldc)
@@ -41,7 +45,14 @@ template <class T> void scale(const int* m, const int* n, const T* beta, T* c, c
 // The order of the squares. Callers who bring work memory rely on it.
 template <class T> constexpr int square_order(bool left) { return sizeof(T) == 4 && !left ? 192 : 256; }
 
-template <class T, bool hermitian>
+// From one column of a square to the next. Memory that callers bring has no room between them; ours has some where
+// columns a multiple of 1 KB apart would push each other out of the cache while they are filled up.
+template <class T, bool own_memory> int distance(int order)
+{
+    return own_memory && order * sizeof(T) % 1024 == 0 ? order + trans::block<T> : order;
+}
+
+template <class T, bool hermitian, bool own_memory>
 void multiply(const char* side, const char* uplo, const int* m, const int* n, const T* alpha, const T* a,
               const int* lda, T* work, const T* b, const int* ldb, const T* beta, T* c, const int* ldc)
 {
@@ -54,10 +65,11 @@ void multiply(const char* side, const char* uplo, const int* m, const int* n, co
     // C = before C + the product with a square on the diagonal.
     const auto add_square = [&](int at, int size, T before) {
         const auto fill = upper ? fill_up<true, hermitian, T> : fill_up<false, hermitian, T>;
-        fill(&size, a + at + at * *lda, lda, work, alpha);
+        const int ldw = distance<T, own_memory>(size);
+        fill(size, a + at + at * *lda, lda, work, ldw, alpha);
         const T factor = hermitian ? *alpha : one;
-        if (left) gemm('N', 'N', size, *n, size, factor, work, size, b + at, *ldb, before, c + at, *ldc);
-        else gemm('N', 'N', *m, size, size, factor, b + at * *ldb, *ldb, work, size, before, c + at * *ldc, *ldc);
+        if (left) gemm('N', 'N', size, *n, size, factor, work, ldw, b + at, *ldb, before, c + at, *ldc);
+        else gemm('N', 'N', *m, size, size, factor, b + at * *ldb, *ldb, work, ldw, before, c + at * *ldc, *ldc);
     };
     if (order <= most) return add_square(0, order, *beta);
 
@@ -85,8 +97,8 @@ void multiply_with_memory(const char* side, const char* uplo, const int* m, cons
     if (*m <= 0 || *n <= 0 || (*alpha == 0 && *beta == 1)) return;
     const bool left = is(side, 'L');
     const int order = std::min(left ? *m : *n, square_order<T>(left));
-    Work<T, 8192> work(order * order, name);
-    if (work) multiply<T, hermitian>(side, uplo, m, n, alpha, a, lda, work, b, ldb, beta, c, ldc);
+    Work<T, 8192> work(order * distance<T, true>(order), name);
+    if (work) multiply<T, hermitian, true>(side, uplo, m, n, alpha, a, lda, work, b, ldb, beta, c, ldc);
     else unbuffered(side, uplo, m, n, alpha, a, lda, b, ldb, beta, c, ldc);
 }
 } // namespace
@@ -102,9 +114,9 @@ using Routine = void(const char* side, const char* uplo, const int* m, const int
                   multiply_with_memory<T, hermitian, zqr_blas_r7v_##l##routine##_##unbuffered, l##routine##_name>)
 #define SYMM(l, T)                                                     \
     DRIVER(l, T, symm, false, pst, 'S', 'Y', 'M', 'M')                 \
-    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##symm_recursive, multiply<T, false>) \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_copyau, fill_up<true, false, T>) \
-    ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_copyal, fill_up<false, false, T>) \
+    ZQR_EXPORT_AS(zqr_blas_r7v_x##l##symm_recursive, multiply<T, false, false>) \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_copyau, fill_up<true, T>) \
+    ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_copyal, fill_up<false, T>) \
     ZQR_EXPORT_AS(zqr_blas_r7v_##l##symm_scal, scale<T>)
 #define HEMM(l, T) DRIVER(l, T, hemm, true, nobufs, 'H', 'E', 'M', 'M')
 ZQR_SDCZ(SYMM)

@@ -1,4 +1,5 @@
 #include "matrices.h"
+#include "../page_end.h"
 
 using namespace zqr;
 
@@ -88,6 +89,34 @@ template <class T> void check(const char* name, Call* routine, bool hermitian, b
     ROUTINE(zqr_blas_r7v_##l##hemm_nobufs, T, true, false)
 ZQR_SDCZ(SYMM)
 ZQR_CZ(HEMM)
+
+// Callers bring memory for a square of 256 and not a number more, and fill it themselves too.
+template <class T> void check_callers_memory(Call* multiply, Call* fill_upper, Call* fill_lower)
+{
+    const int order = 256;
+    const AtPageEnd<T> work(order * order);
+    for (const char* letters : {"LU", "LL"}) {
+        Product<T> p{false, letters[0], letters[1], order + 1, 2};
+        const auto want = p.want();
+        multiply(&p.side, &p.uplo, &p.m, &p.n, &p.alpha, p.a.data(), &p.a.ld, (T*)work, p.b.data(), &p.b.ld, &p.beta,
+                 p.c.data(), &p.c.ld);
+        EXPECT_TRUE(p.c == want) << letters;
+
+        (p.upper ? fill_upper : fill_lower)(&order, p.a.data(), &p.a.ld, (T*)work, &p.alpha);
+        int wrong = 0;
+        for (int j = 0; j < order; j++)
+            for (int i = 0; i < order; i++) wrong += !same(work[i + j * order], p.alpha * p.full(i, j));
+        EXPECT_EQ(wrong, 0) << letters;
+    }
+}
+#define RECURSIVE(l, T)                                                                                            \
+    extern "C" Call zqr_blas_r7v_x##l##symm_recursive, zqr_blas_r7v_##l##symm_copyau, zqr_blas_r7v_##l##symm_copyal; \
+    TEST(SymmetricProduct, l##_callers_memory)                                                                     \
+    {                                                                                                              \
+        check_callers_memory<T>(zqr_blas_r7v_x##l##symm_recursive, zqr_blas_r7v_##l##symm_copyau,                  \
+                                zqr_blas_r7v_##l##symm_copyal);                                                    \
+    }
+ZQR_SDCZ(RECURSIVE)
 
 // ---- gemmger
 
