@@ -130,6 +130,11 @@ template <class T> __attribute__((noinline)) bool with_blocks(ZQR_GEMM_ARGUMENTS
 
 template <class T> int packed(ZQR_GEMM_ARGUMENTS(T), Sources from, GemmDescriptor d)
 {
+    // Steps of B a multiple of 2 KB apart push each other out of the cache before other rows need them. But an odd last
+    // row of doubles adds up in another order if B is packed.
+    const bool crowded = op<T>(transb) != Op::plain && *ldb % (2048 / (int)sizeof(T)) == 0 && *k >= 48;
+    const bool odd_row = sizeof(Real<T>) == 8 && *m % 2;
+    if (from.a == pack && from.b == in_place && crowded && *m > d.tile.m && !odd_row) from.b = pack;
     // Fewer steps leave room for more rows: longer ways down the columns of C.
     if (*k > 0 && *k < d.block.k) d.block.m = std::min<int64_t>(*m, (int64_t)d.block.m * (d.block.k / *k));
     // A packed operand is one block.

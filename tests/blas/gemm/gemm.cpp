@@ -107,6 +107,27 @@ TYPED_TEST(Gemm, ThinPartsOfWiderProducts)
     compare("NN", 1, 2101, 5, 9, 4, 9);
 }
 
+// How far the steps of B lie apart decides whether it is packed, but changes no bit.
+TYPED_TEST(Gemm, DistanceOfSteps)
+{
+    using T = TypeParam;
+    for (int entry : {0, 1})
+        for (const char* trans : {"NT", "TC"})
+            for (int m : {10, 11}) {
+                Case<T> x{trans[0], trans[1], m, 11, 301, 301, 2048 / sizeof(T)};
+                for (T& t : x.a) t = T(rand() / Real<T>(RAND_MAX)) * t;
+                auto near = x;
+                near.ldb = x.n;
+                for (int l = 0; l < x.k; l++) std::copy_n(&x.b[l * x.ldb], x.n, &near.b[l * near.ldb]);
+                for (auto* product : {&x, &near}) {
+                    GemmDescriptor d = {};
+                    Routines<T>::kernel(entry, &d);
+                    product->call(0, d);
+                }
+                EXPECT_TRUE(x.c == near.c) << x << " entry " << entry;
+            }
+}
+
 TYPED_TEST(Gemm, ScalarsThatSkipWork)
 {
     using T = TypeParam;
