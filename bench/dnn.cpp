@@ -158,6 +158,10 @@ BENCH(dnn)
     zqr_dnn_r7v_LayoutCreate_F32(&pixels, 4, small, side_by_side);
     elements("batch normalization, 1024 channels", 4, zqr_dnn_r7v_BatchNormalizationCreateForward_F32,
              pixels, 1e-5f);
+    const auto side_by_side_maximum =
+        elements("maximum of 2 x 2, 1024 channels", 1.65, forward, DNN_MAXIMUM, pixels, two, two, none, 0);
+    elements("maximum of 2 x 2, 1024 channels, gradient", 1.65, backward, DNN_MAXIMUM, pixels, two, two, none, 0)
+        ->resources[DNN_WORKSPACE] = side_by_side_maximum->resources[DNN_WORKSPACE];
     elements("maximum of 2 x 2 in planes of 7 x 7", 1.65, forward, DNN_MAXIMUM, planes, two, two, none, 0);
     elements("average of planes of 7 x 7", 1, forward, DNN_AVERAGE_INSIDE, planes, seven, seven, none, 0);
     for (DnnLayout* made : {planes, pixels}) zqr_dnn_r7v_LayoutDelete_F32(made);

@@ -35,7 +35,7 @@ template <class T> struct Pooling : DnnPrimitive {
     {
         return std::any_of(extent, extent + dimensions, [](const Extent& e) { return e.step < e.window; });
     }
-    unsigned planes_at_once(unsigned in_line) const;
+    unsigned planes_at_once(unsigned in_line) const, outputs_at_once() const;
 
     // Outputs side by side whose windows have equal shapes, in one row or more, or one output in several planes.
     struct Run {
@@ -204,10 +204,11 @@ template <class T> void averages(const Pooling<T>& p, const T* x, T* y, int plan
 
 // These stand apart, so that their few variables stay in registers.
 template <class T> [[gnu::noinline]]
-void to_extremes(int planes, unsigned extent, T* dx, unsigned apart, const T* dy, const int* place, unsigned outputs)
+void to_extremes(int planes, unsigned extent, T* dx, unsigned apart, const T* dy, const int* place, unsigned outputs,
+                 unsigned n)
 {
     for (; planes-- > 0; dx += apart, dy += outputs, place += outputs) {
-        for (unsigned i = 0; i < outputs; i++) {
+        for (unsigned i = 0; i < n; i++) {
             if (unsigned(place[i]) < extent) dx[place[i]] += dy[i];  // the workspace may hold anything
         }
     }
@@ -285,13 +286,24 @@ template <class T> unsigned Pooling<T>::planes_at_once(unsigned in_line) const
     return (row < long_row || outputs <= small_plane) && in_line >= enough ? many : 1;
 }
 
+// How many gradients of a plane go to their maxima before it is the next plane's turn. Planes side by side use the same
+// lines of the cache, and maxima whole kilobytes apart push each other out of it, unless many windows share theirs.
+template <class T> unsigned Pooling<T>::outputs_at_once() const
+{
+    const Extent& x = extent[0];
+    const unsigned pixel = x.stride * sizeof(T);
+    const bool shared = (x.window - 1) / x.step > 2;
+    if (source.strides[dimensions] > 1 || shared || x.step * pixel % 2048) return destination.strides[dimensions];
+    return pixel % 2048 ? 8 : pixel % 4096 ? 4 : 2;
+}
+
 template <class T> int Pooling<T>::run(void** resources)
 {
     const unsigned last = source.dimension - 1, outputs = destination.strides[last - 1];
     const unsigned apart = source.strides[last - 1], images = source.sizes[last];
     // Planes at equal distances: those of an image, or of all of them.
     const unsigned in_line = source.strides[last] == channels * apart ? channels * images : channels;
-    const unsigned together = planes_at_once(in_line);
+    const unsigned together = planes_at_once(in_line), some = outputs_at_once();
     share<T>(channels * images, [&](unsigned begin, unsigned end, unsigned) {
         for (unsigned i = begin, n; i < end; i += n) {
             n = std::min({together, in_line - i % in_line, end - i});
@@ -317,7 +329,10 @@ template <class T> int Pooling<T>::run(void** resources)
                 }
             });
             if (algorithm > DNN_MINIMUM) to_averages(*this, x, y, n);
-            else to_extremes(n, plane.shape[0].extent(), x, apart, y, place, outputs);
+            else for (unsigned k = 0; k < outputs; k += some) {
+                to_extremes(n, plane.shape[0].extent(), x, apart, y + k, place + k, outputs,
+                            std::min(some, outputs - k));
+            }
         }
     });
     return DNN_SUCCESS;
