@@ -272,8 +272,11 @@ template <class T> unsigned Pooling<T>::planes_at_once(unsigned in_line) const
     const bool averages = algorithm > DNN_MINIMUM;
     if (!forward && !averages) return many;  // they are only cleared together
     const unsigned outputs = destination.strides[dimensions];
-    // Channels side by side are loaded at once. But outputs whole kilobytes apart push each other out of the cache.
-    const bool crowded = forward && outputs * sizeof(T) % 1024 == 0;
+    // Channels side by side are loaded at once. But outputs whole kilobytes apart push each other out of the cache. For
+    // averages it is worse if pixels lie so: a plane alone loads a line of the cache for each number.
+    const unsigned pixel = extent[0].stride * sizeof(T);
+    const unsigned far = !averages || pixel % 1024 ? 1024 : pixel % 4096 ? 2048 : 4096;
+    const bool crowded = forward && outputs * sizeof(T) % far == 0;
     if (source.strides[dimensions] == 1 && in_line >= 16 && !crowded) return many;
 
     unsigned row = 1;  // outputs side by side with whole windows
