@@ -158,6 +158,7 @@ BENCH(dnn)
     zqr_dnn_r7v_LayoutCreate_F32(&pixels, 4, small, side_by_side);
     elements("batch normalization, 1024 channels", 4, zqr_dnn_r7v_BatchNormalizationCreateForward_F32,
              pixels, 1e-5f);
+    elements("lrn, 1024 channels", 2, zqr_dnn_r7v_LRNCreateForward_F32, pixels, 5, 1e-4f, 0.75f, 1.f);
     const auto side_by_side_maximum =
         elements("maximum of 2 x 2, 1024 channels", 1.65, forward, DNN_MAXIMUM, pixels, two, two, none, 0);
     elements("maximum of 2 x 2, 1024 channels, gradient", 1.65, backward, DNN_MAXIMUM, pixels, two, two, none, 0)

@@ -14,7 +14,7 @@ struct Window {
     unsigned end(unsigned c, unsigned channels) const { return std::min(c + std::min(behind, channels), channels); }
 };
 
-constexpr int wide = 128;  // pixels that are taken together
+constexpr int wide = 128;  // pixels that are taken together at most
 
 template <class T> struct Lrn : DnnPrimitive {
     DnnLayout data, gradients;  // the same for a forward primitive
@@ -61,8 +61,10 @@ template <class T, class F> void in_pieces(const Lrn<T>& p, const F& f)
 {
     if (!p.channels.n) return;  // there may be more pixels without a channel than can be counted through
     p.pixels.template each_shared<T>([&](unsigned i, unsigned j, int n, int step, int step_gradients) {
-        for (int k = 0; k < n; k += wide)
-            f(i + k * step, j + k * step_gradients, step, step_gradients, std::min(wide, n - k));
+        // Pixels half a kilobyte apart push each other out of the cache, most of all those whole pages apart.
+        const int some = step * sizeof(T) % 512 ? wide : step * sizeof(T) % 4096 ? 32 : 12;
+        for (int k = 0; k < n; k += some)
+            f(i + k * step, j + k * step_gradients, step, step_gradients, std::min(some, n - k));
     });
 }
 
