@@ -32,12 +32,12 @@ template <class T, bool several> struct Channels {
     int first, n;
 
     // Calls f(c, begin, length, step) for the elements of channel c, or of as many channels as a register has numbers.
-    // Rows of many channels are read a few at a time, while they are near.
-    template <class F> void rows(const F& f) const
+    // Rows of many channels are read a few at a time, which have about `near` elements.
+    template <class F> void rows(int near, const F& f) const
     {
         walk.each([&](int begin, int, int length, int step, int) {
             if constexpr (several) {
-                const int some = std::clamp(4096 / n, 4, 256);
+                const int some = std::clamp(near / n, 4, 256);
                 for (int k = 0; k < length; k += some) sweep<T>(n, 0, [&](auto c) {
                     f(c, begin + k * step + c.i, std::min(some, length - k), step);
                 });
@@ -55,7 +55,7 @@ template <class T, bool several> struct Channels {
     template <int sums, class Prepare> void add_up(double (&total)[sums][most], const Prepare& prepare) const
     {
         for (auto& t : total) std::fill_n(t, n, 0);
-        rows([&](auto c, int begin, int length, int step) {
+        rows(4096, [&](auto c, int begin, int length, int step) {
             constexpr int side_by_side = 4 / sums;  // so that no addition waits for the one before it
             const auto add = prepare(of(c));
             const bool in_registers = !c.whole && step == 1;
@@ -93,7 +93,9 @@ template <class T, bool several> struct Channels {
     // y becomes prepare(of)(at), element by element or register by register.
     template <class Prepare> void fill(T* y, const Prepare& prepare) const
     {
-        rows([&](auto c, int begin, int length, int step) {
+        // Rows two kilobytes apart crowd the cache when they come from two tensors.
+        const int near = walk.axis[0].from * sizeof(T) % 2048 ? 4096 : 2048;
+        rows(near, [&](auto c, int begin, int length, int step) {
             const auto value = prepare(of(c));
             const auto one = [&](auto at) {
                 at.i += begin;
