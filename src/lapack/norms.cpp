@@ -1,7 +1,6 @@
 // Norms of general, symmetric and Hermitian matrices. A NaN anywhere makes them NaN.
 #include "blas/level1/level1.h"
 #include "common/division.h"
-#include "lapack/halves.h"
 #include "zqr/blas.h"
 
 namespace zqr::lapack {
@@ -107,9 +106,9 @@ template <class T> Real<T> sum_of_moduli(int n, const T* x)
         if constexpr (std::is_same_v<T, float>) return zqr_blas_r7v_xsasum(&n, x, &one);
         if constexpr (std::is_same_v<T, double>) return zqr_blas_r7v_xdasum(&n, x, &one);
     }
-    if (n > most_in_turn<Real<T>>) {
-        const auto [a, b] = halves(n, [=](int i, int count) { return sum_of_moduli(count, x + i); });
-        return a + b;
+    if (sizeof(Real<T>) == 4 && n > 256) [[unlikely]] {  // by halves: one float loses digits over many terms
+        const int half = n / 2;
+        return sum_of_moduli(half, x) + sum_of_moduli(n - half, x + half);
     }
     Real<T> sum = 0;
     for (int i = 0; i < n; i++) sum += modulus(x[i]);

@@ -1,8 +1,8 @@
 // QR factorization of small matrices by Householder reflectors.
 #include "common/division.h"
-#include "lapack/halves.h"
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 namespace zqr::lapack {
 namespace {
@@ -20,10 +20,19 @@ template <class R> ZQR_INLINE R hypotenuse(Cx<R> x, R y)
     return large * std::sqrt(a / large * (a / large) + b / large * (b / large) + c / large * (c / large));
 }
 
+// So many terms are added one after another. Longer sums of floats go by halves, which keep their digits.
+template <class R> constexpr int most_in_turn = sizeof(R) == 4 ? 1024 : INT32_MAX;
+
+// The sums of both halves of n terms, each by sum(first term, terms)
+template <class Sum> [[gnu::noinline]] auto halves(int n, Sum sum)
+{
+    return std::pair(sum(0, n / 2), sum(n / 2, n - n / 2));
+}
+
 // The norm of n real numbers, scaled by the largest so far. Zeros don't count.
 template <class R> ZQR_INLINE R norm(int n, const R* x)
 {
-    if (n / 4 > most_in_turn<R>) {  // four times as many, since each half has to find its scale
+    if (n > most_in_turn<R>) {
         const auto [a, b] = halves(n, [=](int i, int count) { return norm(count, x + i); });
         return hypotenuse(a, b);
     }
@@ -81,7 +90,7 @@ template <class T> ZQR_INLINE T reflector(int n, T& alpha, T* x)
 // The sum of conj(x) v for n elements
 template <class T> ZQR_INLINE T product(int n, const T* x, const T* v)
 {
-    if (n / Pack<T>::size > most_in_turn<Real<T>>) {
+    if (n > most_in_turn<Real<T>>) {
         const auto [a, b] = halves(n, [=](int i, int count) { return product(count, x + i, v + i); });
         return a + b;
     }
