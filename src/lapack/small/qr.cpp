@@ -66,7 +66,7 @@ template <class T> ZQR_INLINE T reflector(int n, T& alpha, T* x)
     if constexpr (is_complex<T>) is_real = alpha.im == 0;
     if (is_real && std::all_of((R*)x, (R*)(x + n), [](R t) { return t == 0; })) return 0;
     R beta = find_beta();
-    // Once is enough. Where programs flush subnormal results to zero, beta may be 0 here and can't tell.
+    // Once is enough. Then beta is found anew: it may be 0 where programs flush subnormal results to zero.
     const bool scaled = std::abs(beta) < tiny;
     if (scaled) {
         for (int i = 0; i < parts * n; i++) ((R*)x)[i] *= 1 / tiny;
