@@ -297,7 +297,7 @@ template <class T> unsigned Pooling<T>::outputs_at_once() const
     const unsigned pixel = x.stride * sizeof(T);
     const bool shared = (x.window - 1) / x.step > 2;
     if (source.strides[dimensions] > 1 || shared || x.step * pixel % 2048) return destination.strides[dimensions];
-    return pixel % 2048 ? 8 : pixel % 4096 ? 4 : 2;
+    return pixel % 4096 ? 4 : 2;
 }
 
 template <class T> int Pooling<T>::run(void** resources)
