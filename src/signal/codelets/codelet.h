@@ -45,8 +45,8 @@ template <int N, class T, class Get, class Put> ZQR_INLINE void transform(Get ge
     });
 }
 
-// Lines of 2, 4, 14 and 16 complex floats are scaled before they add up, since their kernels for single lines don't
-// wait for the results either: sums that the scale keeps finite there must not overflow. Others scale their results.
+// Lines of 2, 4, 14 and 16 complex floats are scaled before they add up. Their kernels for single lines scale early
+// too: sums that stay finite there must not overflow here. Others scale their results.
 template <int N, class T>
 constexpr bool scales_first = sizeof(T) == 4 && (N == 2 || N == 4 || N == 14 || N == 16);
 template <bool used, class Scale> ZQR_INLINE auto scale_if(Scale scale)
