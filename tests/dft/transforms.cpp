@@ -407,7 +407,7 @@ TEST(Transforms, LargeSumsAndScales)
         DftiFreeDescriptor(&h);
     };
     for (int n : {4, 6, 8, 15, 16, 32}) check(DFTI_REAL, n, 3e38f, 1.0f / n), check(DFTI_REAL, n, 1e-30f, 3e38f);
-    for (int n : {2, 4}) check(DFTI_COMPLEX, n, 3e38f, 1.0f / n);
+    for (int n : {2, 4, 14, 16}) check(DFTI_COMPLEX, n, 3e38f, 1.0f / n);
 }
 
 // Planes that are interleaved say nothing by their distance: the steps of their rows tell reals and spectra apart.
